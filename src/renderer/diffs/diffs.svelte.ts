@@ -19,7 +19,6 @@ import type { Folder } from '../state/folder.svelte.ts';
 import { placesFrom, stored } from '../state/keeper.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Place } from '../../shared/keeper.ts';
-import { inside, movedPath } from '../../shared/paths.ts';
 import { readJson, readText, removeText, writeText } from '../state/storage.ts';
 import { changeLabel, diffTabId, mediaDiffId, mergeTabId, parseChangeId } from './change-ids.ts';
 
@@ -68,11 +67,7 @@ export class Diffs implements OtherTexts {
 
   /** Their checkout stands in another folder now, and what was chosen in its merges goes along. */
   #moveRoot(from: string, to: string): void {
-    for (const tab of this.documents.tabs) {
-      if (tab.root === undefined || !inside(tab.root, from)) continue;
-      tab.root = movedPath(tab.root, from, to);
-      if (tab.file !== undefined) tab.file = movedPath(tab.file, from, to);
-    }
+    this.documents.moveRoot(from, to);
     const beginning = keptAt(from, '');
     for (const place of placesFrom(beginning)) {
       writeText(keptAt(to, place.slice(beginning.length)), readText(place)!);

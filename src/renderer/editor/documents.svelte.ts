@@ -3,6 +3,7 @@
  * can open everything again.
  */
 import { SvelteMap } from 'svelte/reactivity';
+import { inside, movedPath } from '../../shared/paths.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
 import { nameOf } from '../files/paths.ts';
@@ -47,7 +48,10 @@ export class Documents {
     private panes: Panes,
     private docks: Docks,
   ) {
-    folder.moved.add(() => (this.recentFiles = []));
+    folder.moved.add(() => {
+      this.recentFiles = [];
+      this.#movedTo = null;
+    });
     sections.isLocal = (id) => this.kindOf(id)?.perCheckout ?? false;
   }
 
@@ -64,6 +68,9 @@ export class Documents {
     return this.readSelection();
   }
 
+  /** Where the folder on screen is by now: somebody has moved it, and the window is about to follow. */
+  #movedTo = $state<string | null>(null);
+
   documentOf(id: string | null): DocumentTab | null {
     return this.tabs.find((tab) => tab.id === id && this.#isHere(tab)) ?? null;
   }
@@ -73,7 +80,21 @@ export class Documents {
   }
 
   #isHere({ root }: DocumentTab): boolean {
-    return root === undefined || root === this.folder.workspace?.rootPath;
+    return root === undefined || root === this.#root;
+  }
+
+  get #root(): string | undefined {
+    return this.#movedTo ?? this.folder.workspace?.rootPath;
+  }
+
+  /** A checkout stands in another folder now. Whoever types in one of its documents goes on there. */
+  moveRoot(from: string, to: string): void {
+    if (this.#root !== undefined && inside(this.#root, from)) this.#movedTo = movedPath(this.#root, from, to);
+    for (const tab of this.tabs) {
+      if (tab.root === undefined || !inside(tab.root, from)) continue;
+      tab.root = movedPath(tab.root, from, to);
+      if (tab.file !== undefined) tab.file = movedPath(tab.file, from, to);
+    }
   }
 
   /** The document in front of the focused pane. */

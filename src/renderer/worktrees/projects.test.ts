@@ -269,6 +269,7 @@ describe('several projects', () => {
         listFor: async (folders: string[]) => folders.map((path) => (path === '/code/a' ? rows() : [])),
       },
       terminal: { activity: async () => [{ id: 'agent', folder: place, agent: 'claude' }] },
+      git: { conflict: async () => ({ merged: 'one', conflictKind: 'both modified' }) },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     };
     const app = newApp(answers, [{ id: 'agent', cwd: place, title: 'login Claude Code' }]);
@@ -276,10 +277,17 @@ describe('several projects', () => {
     await expect.poll(() => app.worktrees.rows.length).toBe(2);
     await app.terminals.look();
     expect(app.terminals.terminalLabel('agent')).toBe('login');
+    await app.diffs.openMerge('notes');
+    app.diffs.editMerge('merge:notes', 'half');
+    const typed = () => app.documents.documentOf('merge:notes')?.content;
+    // Whoever types there goes on typing while the window is on its way.
+    const onTheWay: unknown[] = [];
+    app.worktrees.settled.add(() => onTheWay.push(typed()));
     place = '/code/a-signin';
     await app.worktrees.refreshWorktrees();
     await expect.poll(() => app.notice.statusMessage).toBe('a-login was moved. You are in /code/a-signin now.');
     expect(app.folder.workspace?.rootPath).toBe(place);
+    expect([...onTheWay, typed()]).toEqual(['half', 'half']);
     // Its agent is still called by its branch, and not by the folder that it was in.
     expect(app.terminals.terminalLabel('agent')).toBe('login');
   });
@@ -287,10 +295,9 @@ describe('several projects', () => {
   test('a worktree that was out of sight has its shells back, and nobody is told that it is gone', async () => {
     const main = { path: '/code/a', name: 'main', branch: 'main', main: true };
     let rows: object[] = [];
-    const list = async (places: Record<string, string>) => {
-      const linked = Object.entries(places).map(([name, place]) => {
-        const [path, isGone = ''] = place.split('?');
-        return { path, name, branch: name, main: false, record: `${name} 1`, prunable: isGone !== '' };
+    const list = async (big: string, login: string, prunable = false) => {
+      const linked = Object.entries({ big, login }).map(([name, path]) => {
+        return { path, name, branch: name, main: false, record: `${name} 1`, prunable: prunable && name === 'login' };
       });
       rows = [main, ...linked];
       await app.worktrees.refreshWorktrees();
@@ -308,25 +315,19 @@ describe('several projects', () => {
     await app.moves.openFolder('/code/a');
     // What comes to stand in front there stays.
     app.sections.placeInSection('/code/a', file('/code/a/1'));
-    await list({ big: '/code/big', login: '/code/big/login' });
+    await list('/code/big', '/code/big/login');
 
-    for (const [gone, back] of [
-      [
-        { big: '/code/big', login: '/code/big/login?gone' },
-        { big: '/code/big', login: '/code/big/login' },
-      ],
+    for (const [big, login] of [
+      ['/code/big', '/code/big/login'],
       // The one that it lay in was moved, and git was told of it only afterwards.
-      [
-        { big: '/code/huge', login: '/code/big/login?gone' },
-        { big: '/code/huge', login: '/code/login' },
-      ],
-    ]) {
-      await list(gone);
+      ['/code/huge', '/code/login'],
+    ] as const) {
+      await list(big, '/code/big/login', true);
       expect(tabs(app, '/code/a')).toEqual(expect.arrayContaining(['agent', 'server']));
       expect(app.agentMoves.asked).not.toBeNull();
-      await list(back);
-      expect(tabs(app, back.login)).toEqual(['agent', 'server']);
-      expect(app.terminals.shells.map(({ cwd }) => cwd)).toEqual([back.login, back.login]);
+      await list(big, login);
+      expect(tabs(app, login)).toEqual(['agent', 'server']);
+      expect(app.terminals.shells.map(({ cwd }) => cwd)).toEqual([login, login]);
       expect(app.agentMoves.asked).toBeNull();
     }
   });
