@@ -341,8 +341,10 @@ export class Terminals {
 
   #neverBegan(id: string, code: number): boolean {
     const age = performance.now() - (this.shell(id)?.startedAt ?? -Infinity);
-    if (age < AT_ONCE_MS) return code >= 0;
-    return age < SLOW_START_MS && code > 0 && !unsentIn(id).hasBegun;
+    const { hasBegun } = unsentIn(id);
+    // Whoever has opened one by mistake ends it at once.
+    if (age < AT_ONCE_MS) return code > 0 || (code === 0 && !hasBegun);
+    return age < SLOW_START_MS && code > 0 && !hasBegun;
   }
 
   #tellFailure(error: string): void {

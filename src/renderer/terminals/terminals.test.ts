@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { allGroups, makeGroup, makeSplit } from '../panes/layout-tree.ts';
 import { LAYOUT_KEY } from '../panes/stored-layout.ts';
+import { unsentIn } from './sessions.ts';
 import { Shell } from './shell.svelte.ts';
 import { SHELLS_KEY } from './stored-shells.ts';
 import { newApp } from '../state/testing.ts';
@@ -113,13 +114,29 @@ test('shells that end because the program quits are there at the next launch', a
   vi.useRealTimers();
 });
 
-test('a shell that ends before any was shown loses its tab', () => {
+test('a shell that ends before any was shown loses its tab, and one says why that nobody has ended', async () => {
   let end = (_id: string, _code: number) => {};
   const onExit = (listener: typeof end) => ((end = listener), () => {});
-  const app = newApp({ terminal: { onExit, activity: async () => [] } }, [{ id: 'term-1', title: 'sh', cwd: ROOT }]);
+  let count = 1;
+  const create = async (cwd: string) => ({ ok: true, session: { id: `term-${++count}`, cwd, title: 'sh' } });
+  const living = [{ id: 'term-1', title: 'sh', cwd: ROOT }];
+  const app = newApp({ terminal: { create, onExit, activity: async () => [] } }, living);
   app.start();
   end('term-1', 0);
-  expect(app.terminals.shells).toEqual([]);
+  expect([app.terminals.shells, app.terminals.terminalError]).toEqual([[], null]);
+
+  const said = [];
+  for (const [keys, code] of [
+    ['', 0],
+    ['\x04', 0],
+    ['ls', 3],
+  ] as const) {
+    const id = (await app.terminals.newTerminal({ root: ROOT }))!;
+    if (keys) unsentIn(id).typed(keys);
+    end(id, code);
+    said.push(/code \d/.exec(app.terminals.terminalError ?? '')?.[0]);
+  }
+  expect(said).toEqual(['code 0', undefined, 'code 3']);
 });
 
 test('the first screen of a shell, and of an agent that begins in it, is no news', () => {
