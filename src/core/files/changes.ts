@@ -34,14 +34,18 @@ function refusal(roots: Roots, path: string): string | null {
   return roots.holds(path) ? null : OUTSIDE;
 }
 
-/** When what was made here was done, for as many as can still be taken back. */
-const made = new Map<string, number>();
+/** When what was made here was done, for as many as can still be taken back, and how far the clock was ahead. */
+const made = new Map<string, { at: number; ahead: number }>();
 const MADE = 500;
+/** Of one that nobody can set back. */
+const clockAhead = () => Date.now() - performance.now();
+/** How much (ms) the two may differ by themselves. */
+const DRIFT = 100;
 
 function noteMade(path: string): void {
   made.delete(path);
   // The disk's own clock goes in steps, and is never ahead of this.
-  made.set(path, Date.now() + 1);
+  made.set(path, { at: Date.now() + 1, ahead: clockAhead() });
   for (const oldest of made.keys()) if (made.size > MADE) made.delete(oldest);
 }
 
@@ -50,7 +54,10 @@ export async function usedSince(paths: string[]): Promise<string | null> {
   for (const path of paths) {
     const found = await look(path);
     if (!found) return `${basename(path)} is no longer there.`;
-    if (await isWritten(path, found, made.get(path) ?? 0))
+    const known = made.get(path);
+    // Once the clock was set back, what came later may seem older: whatever holds something stays then.
+    const since = known && clockAhead() > known.ahead - DRIFT ? known.at : 0;
+    if (await isWritten(path, found, since))
       return `${basename(path)} has been written to since it was made, so it stays.`;
   }
   return null;

@@ -19,7 +19,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { files } from './files.ts';
 
 let base: string;
@@ -487,6 +487,15 @@ test('what was made here tells whether anybody has written there since', async (
   expect(await files.usedSince(created)).toBe(null);
   rmSync(created[0]!);
   expect(await files.usedSince(created)).toBe('notes copy.txt is no longer there.');
+
+  // The clock is set back: what is written from then on seems older than the file.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await files.createFile(at('b.txt'));
+  vi.useRealTimers();
+  expect(await files.usedSince([at('b.txt')])).toBe(null);
+  writeFileSync(at('b.txt'), 'used');
+  expect(await files.usedSince([at('b.txt')])).toBe('b.txt has been written to since it was made, so it stays.');
 });
 
 test('a deleted text file comes back as it was, and over nothing else', async () => {

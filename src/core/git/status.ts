@@ -56,7 +56,7 @@ async function read(repository: Repository): Promise<GitStatus> {
     status,
     index,
     marks: sameRefs ? marks : checkoutMarks(repository, status),
-    readAt: Date.now(),
+    readAt: performance.now(),
   };
   return status;
 }

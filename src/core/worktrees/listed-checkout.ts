@@ -16,8 +16,8 @@ export class ListedCheckout {
   #watch: FolderWatch | null = null;
   #isForgotten = false;
   #changed = false;
-  #listedAt = 0;
-  #readAt = 0;
+  #listedAt = -Infinity;
+  #readAt = -Infinity;
   #reading: NodeJS.Timeout | null = null;
   #end: NodeJS.Timeout;
 
@@ -36,7 +36,7 @@ export class ListedCheckout {
   isWatched = false;
 
   listed(): void {
-    this.#listedAt = Date.now();
+    this.#listedAt = performance.now();
     this.#end.refresh();
     if (this.#changed) this.#readSoon();
   }
@@ -64,20 +64,20 @@ export class ListedCheckout {
   #notice(): void {
     this.#changed = true;
     // Else the next listing will ask.
-    if (Date.now() - this.#listedAt < SEEN) this.#readSoon();
+    if (performance.now() - this.#listedAt < SEEN) this.#readSoon();
   }
 
   #readSoon(): void {
     this.#reading ??= setTimeout(
       () => {
         this.#changed = false;
-        this.#readAt = Date.now();
+        this.#readAt = performance.now();
         void this.read().finally(() => {
           this.#reading = null;
           if (this.#changed) this.#notice();
         });
       },
-      Math.max(0, this.#readAt + PAUSE - Date.now()),
+      Math.max(0, this.#readAt + PAUSE - performance.now()),
     ).unref();
   }
 

@@ -29,7 +29,7 @@ const unreadable = new Map<string, { at: number; record: string | null }>();
 export async function summaryOf(path: string, open: boolean): Promise<WorktreeSummary | 'reading' | undefined> {
   const failed = unreadable.get(path);
   // Another one may stand there by now.
-  if (failed && Date.now() - failed.at < STALE_AFTER && failed.record === recordAt(path)) return undefined;
+  if (failed && performance.now() - failed.at < STALE_AFTER && failed.record === recordAt(path)) return undefined;
   const repository = await listedRepository(path).catch(() => null);
   if (repository?.root !== path) return undefined;
 
@@ -45,7 +45,7 @@ async function isStale(repository: Repository, open: boolean): Promise<boolean> 
   // Whatever changes there is read by itself.
   if (!open && listed.get(repository.root)?.isWatched) return false;
   // The open checkout is watched by others, and its status read after every change.
-  const aged = !open && Date.now() - repository.lastStatus!.readAt > STALE_AFTER;
+  const aged = !open && performance.now() - repository.lastStatus!.readAt > STALE_AFTER;
   return aged || hasMoved(repository);
 }
 
@@ -84,7 +84,7 @@ async function readInTurn(repository: Repository): Promise<void> {
   } catch {
     repository.lastStatus = null;
     forgetCheckout(repository);
-    unreadable.set(repository.root, { at: Date.now(), record: recordAt(repository.root) });
+    unreadable.set(repository.root, { at: performance.now(), record: recordAt(repository.root) });
   } finally {
     reading.delete(repository.root);
   }

@@ -58,7 +58,7 @@ export class Checkout {
   /** The first status is not here yet. */
   isPending = $state(false);
   /** When the last reading began, or ended. */
-  readAt = 0;
+  readAt = -Infinity;
   readingTook = 0;
 
   /** What git does here for the developer. */
@@ -129,7 +129,7 @@ export class Checkout {
   }
 
   async #read(): Promise<void> {
-    const begun = (this.readAt = Date.now());
+    const begun = (this.readAt = performance.now());
     let failure: string | null = null;
     try {
       await this.#readAll();
@@ -137,7 +137,7 @@ export class Checkout {
       // What was read before stays on screen.
       failure = failureText(error);
     }
-    this.readAt = Date.now();
+    this.readAt = performance.now();
     this.readingTook = this.readAt - begun;
     const isKnown = failure !== null && failure === this.#failure;
     this.#failure = failure;

@@ -54,11 +54,11 @@ export class Work {
   /** Says what goes on until the answer is called, which settles when it could be read. */
   announce(text: string, stop = this.stopGit): () => Promise<void> {
     const announced = { text, stop };
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     this.#announced = [...this.#announced, announced];
     if (stop === this.stopGit) void this.#lookForHooks(announced);
     return async () => {
-      const left = startedAt + LONG_ENOUGH_TO_SEE - Date.now();
+      const left = startedAt + LONG_ENOUGH_TO_SEE - performance.now();
       if (left > 0) await new Promise((resolve) => setTimeout(resolve, left));
       this.#announced = this.#announced.filter((other) => other !== announced);
     };

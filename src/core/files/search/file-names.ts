@@ -55,12 +55,12 @@ export class FileNames {
   }
 
   async #namesOf(root: string): Promise<Names> {
-    const list = this.#lists.get(root) ?? { names: null, next: null, isOld: true, readAt: 0 };
+    const list = this.#lists.get(root) ?? { names: null, next: null, isOld: true, readAt: -Infinity };
     this.#lists.set(root, list);
-    if (!this.isWatched(root) && Date.now() - list.readAt > UNWATCHED_AGE) list.isOld = true;
+    if (!this.isWatched(root) && performance.now() - list.readAt > UNWATCHED_AGE) list.isOld = true;
     if (list.isOld && !list.next) {
       list.isOld = false;
-      list.readAt = Date.now();
+      list.readAt = performance.now();
       list.next = Names.read(root);
       list.next.then(
         (names) => Object.assign(list, { names, next: null }),
