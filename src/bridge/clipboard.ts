@@ -32,13 +32,13 @@ addEventListener(
       .map((type) => [type, new Blob([clipboardData.getData(type)])] as const);
     const files = [...clipboardData.files].map((file) => [file.type, file] as const);
     const all = new Map<string, Blob>([...texts, ...files]);
-    pasted = { at: Date.now(), contents: { types: [...all.keys()], read: (type) => all.get(type)! } };
+    pasted = { at: performance.now(), contents: { types: [...all.keys()], read: (type) => all.get(type)! } };
   },
   { capture: true },
 );
 
 async function contents(): Promise<Contents> {
-  if (pasted && Date.now() - pasted.at < FRESH_MS) return pasted.contents;
+  if (pasted && performance.now() - pasted.at < FRESH_MS) return pasted.contents;
   const items = await navigator.clipboard.read();
   return {
     types: items.flatMap((item) => item.types),

@@ -169,7 +169,7 @@ export class AgentMoves {
       path.reported = folder;
       const row = this.worktrees.worktreeHolding(cwd)?.path ?? null;
       const there = this.worktrees.worktreeHolding(folder)?.path ?? null;
-      const { sighting, moved } = sight(row, there, path.sighting, Date.now());
+      const { sighting, moved } = sight(row, there, path.sighting, performance.now());
       path.sighting = sighting;
       if (moved === undefined) continue;
       path.origin ??= { cwd, pid };

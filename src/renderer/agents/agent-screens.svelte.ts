@@ -24,7 +24,7 @@ export class AgentScreens {
 
   #watch: ReturnType<typeof setInterval> | null = null;
   #reading: Promise<void> | null = null;
-  #readAt = 0;
+  #readAt = -Infinity;
   readonly #readings = new WeakMap<Shell, Reading>();
   #lastViews = '';
 
@@ -70,7 +70,7 @@ export class AgentScreens {
       this.#watch = null;
       this.#publishViews(new Map());
     } else if (
-      (this.#isTold && Date.now() - this.#readAt >= STATUS_READ_MS) ||
+      (this.#isTold && performance.now() - this.#readAt >= STATUS_READ_MS) ||
       (document.visibilityState === 'visible' && !outOfSight('agentScreens'))
     ) {
       void this.#readOnce((shell) => this.#hasNews(shell));
@@ -88,7 +88,7 @@ export class AgentScreens {
   }
 
   #readOnce(wanted: (shell: Shell) => boolean): Promise<void> {
-    this.#readAt = Date.now();
+    this.#readAt = performance.now();
     this.#reading ??= this.#readAll(this.terminals.withAgents.filter(wanted)).finally(() => (this.#reading = null));
     return this.#reading;
   }

@@ -131,8 +131,8 @@ export class AgentTyping {
 
   /** A busy agent goes on showing what was answered: one more Enter would approve whatever it asks next. */
   async #untilAnswered(id: string, asked: AgentQuestion): Promise<void> {
-    const patience = Date.now() + ANSWERED_MS;
-    while (Date.now() < patience && this.#lives(id)) {
+    const patience = performance.now() + ANSWERED_MS;
+    while (performance.now() < patience && this.#lives(id)) {
       await pause(POINTER_MS);
       const now = await this.questionIn(id);
       if (!now || !sameQuestion(now, asked)) return;
@@ -193,10 +193,10 @@ export class AgentTyping {
   }
 
   async #untilDone(id: string, message: Message, lasting: boolean, attempt: () => Promise<boolean>): Promise<boolean> {
-    const deadline = Date.now() + HAND_OFF_MS;
+    const deadline = performance.now() + HAND_OFF_MS;
     while (this.#lives(id)) {
       if (await this.alone(id, attempt)) return true;
-      const isLate = Date.now() >= deadline;
+      const isLate = performance.now() >= deadline;
       if (isLate && !(lasting && message.readerSince !== null)) break;
       await pause(isLate ? LATE_ATTEMPT_MS : ATTEMPT_MS);
     }
@@ -205,8 +205,8 @@ export class AgentTyping {
 
   /** An agent reads there, and has had the time to get ready for it. */
   async #isReady(id: string, message: Message): Promise<boolean> {
-    message.readerSince = (await this.#agentReads(id)) ? (message.readerSince ?? Date.now()) : null;
-    return message.readerSince !== null && Date.now() - message.readerSince >= SETTLE_MS;
+    message.readerSince = (await this.#agentReads(id)) ? (message.readerSince ?? performance.now()) : null;
+    return message.readerSince !== null && performance.now() - message.readerSince >= SETTLE_MS;
   }
 
   /** Whether Enter was pressed on the message. A question may come up at any moment: then nothing is. */

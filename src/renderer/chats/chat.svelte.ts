@@ -318,7 +318,9 @@ export class Chat {
 
   /** Whoever writes into it while no agent is here goes on with it in another window, or in a terminal. */
   catchUp(writtenAt: number): void {
-    if (!this.thread.live && writtenAt > this.#toldAt) void this.reload();
+    // A clock that was set back since cannot tell.
+    const isNews = writtenAt > this.#toldAt || this.#toldAt > Date.now();
+    if (!this.thread.live && isNews) void this.reload();
   }
 
   /** It goes on here again. @param folders where its agent has been, and can work from now on too */

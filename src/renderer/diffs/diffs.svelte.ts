@@ -327,7 +327,7 @@ export class Diffs implements OtherTexts {
   }
 
   async #once(tab: DocumentTab, act: () => Promise<void>): Promise<void> {
-    if (this.#resolving.has(tab) || Date.now() - (this.#toldAt.get(tab) ?? 0) < READING_MS) return;
+    if (this.#resolving.has(tab) || performance.now() - (this.#toldAt.get(tab) ?? -Infinity) < READING_MS) return;
     this.#resolving.add(tab);
     try {
       await act();
@@ -346,7 +346,7 @@ export class Diffs implements OtherTexts {
     if (now && now.merged !== known.merged) {
       // Pressed again, it goes over what was just told of, once that could be read.
       tab.conflict = { ...known, merged: now.merged };
-      this.#toldAt.set(tab, Date.now());
+      this.#toldAt.set(tab, performance.now());
       const what = now.conflictKind ? 'has changed on disk' : 'is not in conflict any more';
       return this.notice.refuse(`${nameOf(tab.path)} ${what}. Mark it resolved again to write over it.`);
     }

@@ -163,9 +163,9 @@ test.each([
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const detector = new DoubleShift();
-    const start = Date.now();
+    const start = performance.now();
     const answers = presses.map(([at, key, init, inTextField = false]) => {
-      vi.setSystemTime(start + at);
+      vi.advanceTimersByTime(start + at - performance.now());
       return detector.press({ key, ...init } as KeyboardEvent, inTextField);
     });
     expect(answers).toEqual(expected);

@@ -204,7 +204,7 @@ export class Languages {
   }
 
   async #awaitProgram(languageId: string): Promise<boolean> {
-    for (const end = Date.now() + MOST_INSTALL_MS; Date.now() < end;) {
+    for (const end = performance.now() + MOST_INSTALL_MS; performance.now() < end;) {
       await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS));
       if (await tarvik.language.installed(languageId).catch(() => false)) return true;
     }

@@ -13,7 +13,7 @@ class DragState {
   spot = $state.raw<DropSpot | null>(null);
   x = $state(0);
   y = $state(0);
-  endedAt = 0;
+  endedAt = -Infinity;
 
   get active(): boolean {
     return this.payload !== null;
@@ -27,12 +27,12 @@ class DragState {
   finish(): void {
     this.payload = null;
     this.spot = null;
-    this.endedAt = Date.now();
+    this.endedAt = performance.now();
   }
 
   /** For click handlers on what can be dragged: true when the click is only the end of a drag. */
   consumedClick(): boolean {
-    return Date.now() - this.endedAt < TAIL_MS;
+    return performance.now() - this.endedAt < TAIL_MS;
   }
 }
 

@@ -212,7 +212,7 @@ export class Screens {
       this.#missing = new Map();
       return;
     }
-    const { stopped, missing } = stoppedScreens(this.column.screens, running, this.#missing, Date.now());
+    const { stopped, missing } = stoppedScreens(this.column.screens, running, this.#missing, performance.now());
     this.#missing = missing;
     for (const id of stopped) {
       this.keyboard.cutOff('texts and shells', placeOfScreen(id));

@@ -4,7 +4,7 @@ const ranAt = new Map<string, number>();
 
 /** Whether a poll should let this turn pass; asked once per turn. */
 export function outOfSight(poll: string): boolean {
-  const now = Date.now();
+  const now = performance.now();
   if (!document.hasFocus() && now - (ranAt.get(poll) ?? -Infinity) < BACKGROUND_MS) return true;
   ranAt.set(poll, now);
   return false;

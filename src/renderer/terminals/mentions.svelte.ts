@@ -72,12 +72,12 @@ export class Mentions {
   /** For each path the file it leads to, or else the project's files that it may mean. */
   async #resolve(paths: string[], folder: string, root: string): Promise<Map<string, MentionTarget[]>> {
     const keyOf = (path: string) => [root, folder, path].join('\n');
-    const isKnown = (path: string) => Date.now() - (this.#known.get(keyOf(path))?.at ?? 0) < CACHE_MS;
+    const isKnown = (path: string) => performance.now() - (this.#known.get(keyOf(path))?.at ?? -Infinity) < CACHE_MS;
     const asked = paths.filter((path) => !isKnown(path));
     if (asked.length > 0) {
       const found = await this.#lookUp(asked, folder, root);
       if (this.#known.size > CACHE_SIZE) this.#known.clear();
-      for (const path of asked) this.#known.set(keyOf(path), { at: Date.now(), targets: found.get(path) ?? [] });
+      for (const path of asked) this.#known.set(keyOf(path), { at: performance.now(), targets: found.get(path) ?? [] });
     }
     return new Map(paths.map((path) => [path, this.#known.get(keyOf(path))?.targets ?? []]));
   }
