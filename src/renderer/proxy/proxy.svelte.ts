@@ -121,6 +121,8 @@ export class ProxyStore {
 
   /** At once, and where an app talks without a pause in steps that one can follow. */
   receive(news: readonly Flow[]): void {
+    // Set back since then, the clock cannot tell any more what came before.
+    if (this.#clearedAt > Date.now()) this.#clearedAt = 0;
     for (const flow of news) if (isHeld(flow)) this.#held.add(flow.id);
     this.#news.push(...news.filter((flow) => !this.#isGone(flow)));
     if (this.#step === undefined) this.#takeNews();

@@ -48,6 +48,9 @@ test('late news of what was taken off the list does not bring it back', () => {
     flowOf(5, { started: now - 1, client: file }),
   ]);
   expect(listed()).toEqual([4, 5]);
+  vi.setSystemTime(now - 3_600_000);
+  proxy.receive([flowOf(6, { started: Date.now() })]);
+  expect(listed()).toEqual([4, 5, 6]);
   vi.useRealTimers();
 });
 

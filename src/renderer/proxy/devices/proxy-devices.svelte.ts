@@ -26,8 +26,8 @@ export class ProxyDevices {
   setupFor = $state<string | null>(null);
   /** What the open project's debug build trusts; null while nobody knows. */
   appTrust = $state.raw<AppTrust | null>(null);
-  /** When something was last done about refused hosts. */
-  #triedAt = $state(0);
+  /** The latest request when something was last done about refused hosts. */
+  #settled = $state(0);
   /** The device of the last run, until it is up and can be pointed here. */
   #runDevice = $state<string | null>(null);
 
@@ -63,7 +63,7 @@ export class ProxyDevices {
     (): ReadonlyMap<string, Setup> =>
       new Map(
         this.proxy.status.targets.map((target) => {
-          const evidence = evidenceFor(this.proxy.flows, target, this.#triedAt);
+          const evidence = evidenceFor(this.proxy.flows, target, this.#settled);
           return [target.deviceId, { target, evidence, steps: setupSteps(target, evidence, this.appTrust) }];
         }),
       ),
@@ -158,20 +158,24 @@ export class ProxyDevices {
     const installed = await this.proxy.whileBusy(() => answered(() => tarvik.proxy.installCertificate(id)));
     if (!installed.ok) return this.notice.refuse(installed.error || 'The certificate could not be installed');
     const isTrusted = installed.trust === 'system';
-    if (isTrusted) this.#triedAt = Date.now();
+    if (isTrusted) this.#settle();
     this.notice.flash(isTrusted ? 'Certificate trusted' : 'Saved to Downloads on the device');
   }
 
   /** The developer says so: on some devices nobody else can tell. */
   async confirmInstalled(id: string): Promise<void> {
     await tarvik.proxy.confirmInstalled(id);
-    this.#triedAt = Date.now();
+    this.#settle();
   }
 
   /** Hosts whose apps refused the certificate are tried once more. */
   retryRefused(): void {
     tarvik.proxy.retryRefused();
-    this.#triedAt = Date.now();
+    this.#settle();
+  }
+
+  #settle(): void {
+    this.#settled = this.proxy.flows.at(-1)?.id ?? 0;
   }
 }
 

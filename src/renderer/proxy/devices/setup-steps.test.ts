@@ -3,8 +3,8 @@ import type { AppTrust, Flow, ProxyTarget } from '../../../shared/proxy.ts';
 import { evidenceFor, needsSetup, NETWORK_CONFIG, setupSteps } from './setup-steps.ts';
 
 const target: ProxyTarget = { deviceId: 'd', name: 'Pixel 9', kind: 'android', trust: 'manual', clientId: 'phone' };
-const flow = (started: number, host: string, given: Partial<Flow> = {}) =>
-  ({ started, host, scheme: 'https', method: 'GET', state: 'done', client: { id: 'phone' }, ...given }) as Flow;
+const flow = (id: number, host: string, given: Partial<Flow> = {}) =>
+  ({ id, host, scheme: 'https', method: 'GET', state: 'done', client: { id: 'phone' }, ...given }) as Flow;
 const refused = { untrusted: true, method: 'CONNECT', state: 'tunnel' };
 
 test('a host counts as refused until it is read, or something has been done about it', () => {

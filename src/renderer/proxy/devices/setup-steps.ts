@@ -16,15 +16,15 @@ export interface SetupStep {
 export const isFrom = ({ client }: Flow, { clientId }: ProxyTarget): boolean =>
   client !== null && clientId !== undefined && client.id === clientId;
 
-/** @param since refusals before that time no longer count: something has been done about them */
-export function evidenceFor(flows: readonly Flow[], target: ProxyTarget, since = 0): Evidence {
+/** @param settled refusals up to that request no longer count: something has been done about them */
+export function evidenceFor(flows: readonly Flow[], target: ProxyTarget, settled = 0): Evidence {
   let decrypted = 0;
   const refused = new Set<string>();
   for (const flow of flows) {
     if (!isFrom(flow, target)) continue;
     const host = flow.host.toLowerCase();
     if (flow.untrusted) {
-      if (flow.started < since) continue;
+      if (flow.id <= settled) continue;
       // The latest comes last.
       refused.delete(host);
       refused.add(host);
