@@ -8,6 +8,7 @@ import {
   MCP_STATUSES,
   type McpServerInfo,
 } from '../../shared/chats.ts';
+import { isRecent } from '../../shared/recent.ts';
 import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import type { ClaudeChat } from './claude-chat.ts';
@@ -37,7 +38,6 @@ type Servers = Known<McpServerInfo>;
 type Probe = { first: Promise<unknown>; end: Promise<Servers>; told: Set<string> };
 
 const isPending = ({ status }: McpServerInfo) => status === 'pending';
-const isRecent = ({ at }: Known<unknown>, kept: number) => Date.now() - at < kept;
 
 /**
  * What Claude Code offers: its models, and the servers that each chat has. The chat's agent is asked, and where none
@@ -66,7 +66,7 @@ export class ClaudeCatalog {
 
   /** The models, for an agent that is started outside the chats. */
   async modelList(): Promise<ChatModel[]> {
-    if (!isRecent(this.#models, MODELS_KEPT)) {
+    if (!isRecent(this.#models.at, MODELS_KEPT)) {
       this.#modelQuestion ??= this.#askOutside().finally(() => (this.#modelQuestion = null));
       await inTime(this.#modelQuestion, () => {});
     }
@@ -90,13 +90,13 @@ export class ClaudeCatalog {
     isSettled: (servers: McpServerInfo[]) => boolean,
     limit = SETTLE_LIMIT,
   ): Promise<McpServerInfo[]> {
-    const until = Date.now() + limit;
+    const until = performance.now() + limit;
     for (;;) {
       const answer = await claude.ask({ subtype: 'mcp_status' });
       if (!answer.ok) return this.#known(key).list;
       const list = parseServers(answer.response);
       this.note(key, list);
-      if (isSettled(list) || Date.now() >= until) return list;
+      if (isSettled(list) || performance.now() >= until) return list;
       await sleep(SETTLE_STEP);
     }
   }
@@ -123,13 +123,13 @@ export class ClaudeCatalog {
   }
 
   async #read(chatId: string, folders: string[], key: string, fresh: boolean): Promise<Servers> {
-    const knowsModels = isRecent(this.#models, MODELS_KEPT);
+    const knowsModels = isRecent(this.#models.at, MODELS_KEPT);
     const agent = knowsModels ? this.host.chat(chatId).process : null;
     const answer = await agent?.ask({ subtype: 'mcp_status' });
     if (answer?.ok) return { list: parseServers(answer.response), at: Date.now() };
     const known = this.#known(key);
     let probe = this.#probes.get(key);
-    if (!probe && !fresh && knowsModels && isRecent(known, SERVERS_KEPT)) return known;
+    if (!probe && !fresh && knowsModels && isRecent(known.at, SERVERS_KEPT)) return known;
     probe ??= this.#probe(chatId, folders, key);
     if (!fresh && !probe.told.has(chatId)) {
       probe.told.add(chatId);
@@ -151,14 +151,14 @@ export class ClaudeCatalog {
   }
 
   async #askHelper(chatId: string, folders: string[], key: string, hasList: () => void): Promise<Servers> {
-    const began = Date.now();
+    const began = performance.now();
     const chat = this.host.chat(chatId);
     const claude = await chat.inTurn(() => chat.startHelper(folders));
     if (typeof claude === 'string') return this.#known(key);
     try {
       if (!(await this.askModels(claude))) return this.#known(key);
       const isSettled = (servers: McpServerInfo[]) => (hasList(), !servers.some(isPending));
-      await this.settle(claude, key, isSettled, began + SETTLE_LIMIT - Date.now());
+      await this.settle(claude, key, isSettled, began + SETTLE_LIMIT - performance.now());
       return this.#known(key);
     } finally {
       void claude.stop();

@@ -10,6 +10,7 @@ import {
   type McpServerInfo,
 } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
+import { isRecent } from '../../shared/recent.ts';
 import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
 import type { ChatHost } from './claude-chat.ts';
 import { readModels, readServers, serversSetUp, waitingServer } from './codex-catalog.ts';
@@ -130,7 +131,7 @@ export class CodexAgents extends DrivenChats<CodexChat> {
   }
 
   async models(): Promise<ChatModel[]> {
-    if (this.#models.length === 0 || Date.now() - this.#modelsAt > MODELS_LAST) {
+    if (this.#models.length === 0 || !isRecent(this.#modelsAt, MODELS_LAST)) {
       this.#askingModels ??= this.#askForModels().finally(() => (this.#askingModels = null));
       await inTime(this.#askingModels, () => {});
     }

@@ -10,6 +10,7 @@ import type { DeviceInfo } from '../../shared/devices.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { labelOf } from '../../shared/project-kinds.ts';
 import { isRecord } from '../../shared/is-record.ts';
+import { isRecent } from '../../shared/recent.ts';
 import type { EmulatorLaunch, RunTarget, Task } from '../../shared/workspace.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import { avdGpuMode, emulatorArgs } from './emulator-args.ts';
@@ -206,7 +207,7 @@ export class Devices {
   async #chosenSerial(): Promise<Record<string, string>> {
     const id = this.#selected;
     if (id === null) return {};
-    if (!this.#listed.get(id)?.metadata?.serial && Date.now() - this.#listedAt > FRESH_MS) await this.getDevices();
+    if (!this.#listed.get(id)?.metadata?.serial && !isRecent(this.#listedAt, FRESH_MS)) await this.getDevices();
     const listed = this.#listed.get(id);
     if (listed?.providerId !== 'android' || !listed.metadata?.serial) return {};
     const serial = (await this.lookAgain(listed)).metadata?.serial;

@@ -1,5 +1,6 @@
 /** The MCP servers that the agent of one chat has, and what is being done to them. */
 import type { McpAction, McpOutcome, McpServerInfo } from '../../shared/chats.ts';
+import { isRecent } from '../../shared/recent.ts';
 import type { AgentModels } from '../agents/agent-models.svelte.ts';
 import type { Chat } from './chat.svelte.ts';
 
@@ -22,7 +23,7 @@ export class ChatServers {
   constructor(private chat: Chat) {}
 
   get #isOld(): boolean {
-    return Date.now() - this.#readAt > RECENT;
+    return !isRecent(this.#readAt, RECENT);
   }
 
   /** Asks what the agent offers. @param fresh also when it has said that a moment ago */

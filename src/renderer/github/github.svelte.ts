@@ -6,6 +6,7 @@ import type {
   SignInResult,
   SignInStart,
 } from '../../shared/github.ts';
+import { isRecent } from '../../shared/recent.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered, failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -132,7 +133,7 @@ export class GitHub {
   }
 
   refreshPullsIfOlder(age: number): void {
-    if (this.accounts.length > 0 && Date.now() - this.#fetchedAt >= age) void this.refreshPulls();
+    if (this.accounts.length > 0 && !isRecent(this.#fetchedAt, age)) void this.refreshPulls();
   }
 
   tick(): void {

@@ -1,4 +1,5 @@
 /** When a project's pull requests are worth asking for again. */
+import { isRecent } from '../../shared/recent.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 
 const PULLS_EVERY = 30_000;
@@ -23,5 +24,5 @@ export function pullsDue(
 ) {
   if (!asked || asked.branches !== key.branches) return true;
   const changed = asked.pushed !== key.pushed || focusedAt > asked.at;
-  return now - asked.at >= (changed ? PULLS_SOONEST : PULLS_EVERY);
+  return !isRecent(asked.at, changed ? PULLS_SOONEST : PULLS_EVERY, now);
 }

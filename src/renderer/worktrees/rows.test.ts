@@ -109,6 +109,8 @@ test('pull requests are asked for at once when a branch is new, soon after a pus
   expect([due(pushed, 9_999), due(pushed, 10_000)]).toEqual([false, true]);
   expect([due(asked, 9_999, 100_001), due(asked, 10_000, 100_001)]).toEqual([false, true]);
   expect([due(asked, 29_999), due(asked, 30_000)]).toEqual([false, true]);
+  // The clock was set back.
+  expect(due(asked, -1)).toBe(true);
 });
 
 test('merged pull requests are asked about once each', () => {
