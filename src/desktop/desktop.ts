@@ -129,11 +129,11 @@ export class Desktop extends EventEmitter<Events> {
   /** Lets a program that starts meanwhile go on beside this one. */
   #releaseNext: (() => void) | null = null;
   /** When a signal last asked to quit; 0 once the person has decided to stay. */
-  #signalled = 0;
+  #signalled = -Infinity;
   /** The request to quit that was answered with a question. */
   #refused: { closes: boolean } | null = null;
   /** When the window was last lost with its browser. */
-  #lost = 0;
+  #lost = -Infinity;
   #ending: Promise<void> | null = null;
   #exitCode = 0;
   /** Those of input, output and errors that are a terminal. */
@@ -192,10 +192,10 @@ export class Desktop extends EventEmitter<Events> {
     else this.clipboard = new WaylandClipboard(page, () => this.#sockets.main !== null);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => {
-        const since = Date.now() - this.#signalled;
+        const since = performance.now() - this.#signalled;
         // A terminal and the program in between pass on the same interrupt: that is nobody's second request.
         if (since < SAME_SIGNAL) return;
-        this.#signalled = Date.now();
+        this.#signalled = performance.now();
         void this.quit({ insists: since < INSISTS });
       });
     }
@@ -431,14 +431,18 @@ export class Desktop extends EventEmitter<Events> {
    * What it is told before there is a new one it never answers.
    */
   async #letBackIn(): Promise<void> {
-    for (const until = Date.now() + RETURN_LIMIT; !this.page && this.window && Date.now() < until; await sleep(100)) {
+    for (
+      const until = performance.now() + RETURN_LIMIT;
+      !this.page && this.window && performance.now() < until;
+      await sleep(100)
+    ) {
       void this.#browser?.admit(this.#server.pass);
     }
   }
 
   #reopen(): void {
-    const since = Date.now() - this.#lost;
-    this.#lost = Date.now();
+    const since = performance.now() - this.#lost;
+    this.#lost = performance.now();
     if (since < CRASH_PAUSE) {
       console.error('The browser that shows the window ended by accident again.');
       this.emit('closed');
@@ -552,7 +556,7 @@ export class Desktop extends EventEmitter<Events> {
 
   /** The person has answered the question of the last request: the next one is a first one again. */
   stay(): void {
-    this.#signalled = 0;
+    this.#signalled = -Infinity;
     this.#refused = null;
   }
 

@@ -35,10 +35,10 @@ const isLiving = (owner: string | null): boolean => owner !== null && owner === 
 
 /** Does a job that takes a moment while no other program does one under the same lock. */
 export async function whileLocked<T>(lock: string, job: () => Promise<T>, patience = PATIENCE): Promise<T> {
-  const until = Date.now() + patience;
+  const until = performance.now() + patience;
   let release = takeLock(lock);
   for (; !release; release = takeLock(lock)) {
-    if (Date.now() > until) throw new Error('Another program has not finished with it.');
+    if (performance.now() > until) throw new Error('Another program has not finished with it.');
     await sleep(LOOK);
   }
   try {

@@ -120,11 +120,11 @@ export class BrowserWindow {
 
   /** Starts the page again whenever it crashes, unless it did so a moment ago: it would do it for ever. */
   revive(): void {
-    let last = 0;
+    let last = -Infinity;
     this.on('Inspector.targetCrashed', () => {
       console.error('The page of the main window crashed.');
-      if (Date.now() - last > CRASH_PAUSE) void this.send('Page.reload').catch(() => {});
-      last = Date.now();
+      if (performance.now() - last > CRASH_PAUSE) void this.send('Page.reload').catch(() => {});
+      last = performance.now();
     });
   }
 

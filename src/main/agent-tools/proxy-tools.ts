@@ -138,7 +138,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       return refuse(proxy.getStatus().running ? error : `${error} Proxy is not running: call start_proxy first.`);
     }
     const { id } = result;
-    const deadline = Date.now() + waitOf(args, ANSWER_WAIT_SECONDS);
+    const deadline = performance.now() + waitOf(args, ANSWER_WAIT_SECONDS);
     for (;;) {
       const { version } = proxy.flows;
       const detail = await proxy.detail(id);
@@ -148,7 +148,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
         const held = `Held at a breakpoint. Call resume_request with ${id} to let it go.`;
         return toolText(paused ? `${text}\n\n${held}` : text);
       }
-      const left = deadline - Date.now();
+      const left = deadline - performance.now();
       if (!detail || left <= 0) break;
       await proxy.flows.waitForChange(version, left);
     }

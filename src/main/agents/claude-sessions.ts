@@ -37,9 +37,9 @@ export async function sessionsInUse(home = agentHomes().claude): Promise<string[
 
 /** Whether no program is in a conversation. Of one that is just ending its last words are waited for. */
 export async function isFree(session: string, patience = LEAVING_MS, home?: string): Promise<boolean> {
-  const until = Date.now() + patience;
+  const until = performance.now() + patience;
   while ((await sessionsInUse(home)).includes(session)) {
-    if (Date.now() > until) return false;
+    if (performance.now() > until) return false;
     await sleep(LOOK_MS);
   }
   return true;

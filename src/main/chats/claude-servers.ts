@@ -138,9 +138,9 @@ export class ClaudeServers {
   /** The browser comes back to the one who sent it there. */
   async #hold(chat: ClaudeChat, helper: Helper, server: string): Promise<void> {
     helper.users++;
-    const until = Date.now() + SIGN_IN_LIMIT;
+    const until = performance.now() + SIGN_IN_LIMIT;
     let isSignedIn = false;
-    while (!isSignedIn && Date.now() < until && this.#helpers.get(chat) === helper) {
+    while (!isSignedIn && performance.now() < until && this.#helpers.get(chat) === helper) {
       await sleep(SIGN_IN_STEP, null, { ref: false });
       const answer = await helper.claude.ask({ subtype: 'mcp_status' });
       const status = answer.ok ? statusOf(server, parseServers(answer.response)) : 'needs-auth';

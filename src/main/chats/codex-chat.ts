@@ -204,7 +204,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     };
     let reply = await ask();
     if (isKept(reply)) this.#feed.tell({ kind: 'delay', reason: KEPT });
-    for (const until = Date.now() + KEPT_MS; isKept(reply) && Date.now() < until; reply = await ask())
+    for (const until = performance.now() + KEPT_MS; isKept(reply) && performance.now() < until; reply = await ask())
       await this.#unlessLeft(sleep(ASK_MS), undefined);
     if (isKept(reply)) return IN_TERMINAL;
     const { result, error } = reply;

@@ -18,7 +18,7 @@ export class RunningTurn {
   #handed: Message[] = [];
 
   take(text: string, { id }: ChatSendOptions, images: ChatImage[]): Message {
-    const old = Date.now() - WRITTEN_MS;
+    const old = performance.now() - WRITTEN_MS;
     for (const message of this.#taken) if ((message.answered ?? Infinity) < old) this.#taken.delete(message);
     const message: Message = {
       event: { kind: 'user', text: text.trim(), images: images.length, ...(id && { id }) },
@@ -48,7 +48,7 @@ export class RunningTurn {
     if (event.kind === 'done' || event.kind === 'exit') {
       this.events = [];
       for (const message of this.#handed) {
-        message.answered ??= Date.now();
+        message.answered ??= performance.now();
         if (event.kind === 'exit') this.#taken.delete(message);
       }
       this.#handed = [];
@@ -79,7 +79,7 @@ export class RunningTurn {
   /** What was said so far, and what the agent has not written down yet. */
   complete(history: ChatEvent[]): ChatEvent[] {
     const written = new Set(history.flatMap((event) => (event.kind === 'user' ? (event.id ?? []) : [])));
-    const old = Date.now() - WRITTEN_MS;
+    const old = performance.now() - WRITTEN_MS;
     const missing = [...this.#taken].filter(
       ({ event, answered }) => (answered ?? Infinity) > old && !written.has(event.id ?? ''),
     );

@@ -62,9 +62,9 @@ export class ProjectIcons {
   /** A look counts for ten minutes, also one that found nothing. */
   iconFor(root: string): Promise<ProjectIcon | null> {
     const known = this.#looks.get(root);
-    if (known && Date.now() - known.at < KEPT_MS) return known.icon;
+    if (known && performance.now() - known.at < KEPT_MS) return known.icon;
     const icon = this.look(root).catch(() => null);
-    this.#looks.set(root, { at: Date.now(), icon });
+    this.#looks.set(root, { at: performance.now(), icon });
     return icon;
   }
 

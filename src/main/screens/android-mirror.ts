@@ -234,7 +234,7 @@ export class AndroidMirror {
   #planHandover(run: RecorderRun): void {
     clearTimeout(this.#timers.handover);
     if (this.#limit === 0) return;
-    const due = run.startedAt + this.#limit * 1000 - this.times.overlap - Date.now();
+    const due = run.startedAt + this.#limit * 1000 - this.times.overlap - performance.now();
     this.#after('handover', due, async () => {
       const target = await this.#look();
       if (target && !this.ended && this.#current === run) this.#next ??= this.#startRecording(target);

@@ -35,7 +35,7 @@ interface RunEvents {
 
 /** One run of a device's own screen recorder, which sends its pictures as it makes them. */
 export class RecorderRun {
-  readonly startedAt = Date.now();
+  readonly startedAt = performance.now();
   /** One that cannot stream says so in words, and calls it a success. One that can may have words before its pictures. */
   mode: 'deciding' | 'video' | 'text' = 'deciding';
   shrunk: Shrunk | null = null;

@@ -60,17 +60,17 @@ export class PlatformSetup {
    * both may install into one SDK.
    */
   async fix(root: string, waitMs: number): Promise<ToolResult> {
-    const until = Date.now() + waitMs;
+    const until = performance.now() + waitMs;
     let joined = this.#running !== null;
     while (this.#running && this.#running.root !== root) {
-      if (!(await ended(this.#running.fix, until - Date.now()))) {
+      if (!(await ended(this.#running.fix, until - performance.now()))) {
         return toolText(`Setting up ${this.#running.root} first. Call fix_setup again to go on.`);
       }
       joined = false;
     }
     this.#running ??= { root, fix: this.#fixNow(root).finally(() => (this.#running = null)) };
     const { fix } = this.#running;
-    if (await ended(fix, until - Date.now())) return fix;
+    if (await ended(fix, until - performance.now())) return fix;
     return toolText(`${joined ? 'Still setting up.' : 'Started, and still setting up.'} ${WAITING}`);
   }
 
