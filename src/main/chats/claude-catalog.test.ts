@@ -103,6 +103,8 @@ test('two servers that are switched off at once are both off, and a message sent
   expect(await Promise.all(acts)).toMatchObject([{ ok: true }, { ok: true }]);
   expect(await sent).toEqual({ ok: true });
   await expect.poll(() => starts().at(-1)!.args).toContain(options.session);
+  // Nothing is connected in the middle of a turn.
+  await expect.poll(() => agents.anyChat(chat).isWorking).toBe(false);
   const { length } = starts();
   expect(await list(chat, true)).toEqual(['docs: disabled', 'tickets: disabled']);
   expect(await act(chat, 'docs', 'enable')).toMatchObject({ ok: true });
