@@ -65,6 +65,20 @@ describe('several projects', () => {
     expect(app.folder.workspace?.rootPath).toBe('/code/other');
   });
 
+  test('the project that one has just come to has its checkouts, though it was read with the others meanwhile', async () => {
+    const rows = [{ path: '/code/shop', name: 'main', branch: null, main: true }];
+    const answers: ((rows: unknown) => void)[] = [];
+    const app = newApp({
+      openFolder: async (folder: string) => ({ ...opened(folder), repository: folder }),
+      worktrees: { list: () => new Promise((resolve) => answers.push(resolve)), listFor: async () => [rows] },
+      github: { branchPulls: async () => ({ error: 'offline' }) },
+    });
+    await app.moves.openFolder('/code/shop');
+    await app.worktrees.refreshOtherProjects();
+    answers[0]!(rows);
+    await vi.waitFor(() => expect(app.worktrees.rows.map(({ path }) => path)).toEqual(['/code/shop']));
+  });
+
   test('what runs in a checkout is told on its row alone, wherever the window stands', async () => {
     const rows = ['', 'project:b:', 'worktree:c:', 'worktree:d:'].map((taskPrefix, at) => ({
       path: `/code/${at}`,

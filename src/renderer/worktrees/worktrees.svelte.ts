@@ -503,7 +503,9 @@ export class Worktrees {
       const { path } = entry;
       const rows = answers[at];
       const before = known.get(path) ?? [];
-      if (!rows || this.isLive(path) || !this.#isNewest(entry, asked)) continue;
+      // The window has just come to it: were this answer the newest, the list on screen would stay empty.
+      const isArriving = path === this.activeProject && rows?.length;
+      if (!rows || isArriving || this.isLive(path) || !this.#isNewest(entry, asked)) continue;
       read.push([path, rows]);
       // A folder that is gone has no checkouts: that says nothing about the others.
       const left = gone.includes(path) ? before.map((row) => (row.main ? { ...row, prunable: true } : row)) : rows;
