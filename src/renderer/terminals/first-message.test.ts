@@ -51,6 +51,12 @@ test.each<[string, Step[], got: string[], left?: string]>([
     'move a -> b',
   ],
   [
+    'is no command with its other half either, where the agent has ended in a pause',
+    [...type('move a'), 900, PROMPT, 500, ...type(' -> b'), '\r', ...type('ls'), '\r'],
+    ['l', 's', '\r'],
+    'move a -> b',
+  ],
+  [
     'runs nothing with its Enter, where the agent ends once it has the words',
     [...type('move'), CLAUDE, ...type(' a'), PROMPT, ...type(' > b'), '\r', '\r'],
     ['move', ...' a > b', '\r'],

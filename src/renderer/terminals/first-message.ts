@@ -58,6 +58,7 @@ export class FirstMessage {
   #askedAt = 0;
   #unknownSince = Infinity;
   #keyAt = 0;
+  #leftAt = 0;
   /** One key has answered: the next ones follow at once. */
   #isAnswering = false;
   /** The question may still be in sight for a moment. */
@@ -118,6 +119,7 @@ export class FirstMessage {
     if (this.#stage === 'left') return;
     if (!this.#isWriting && !this.#elsewhere) return this.#handBack('over');
     this.#stage = 'left';
+    this.#leftAt = performance.now();
     this.hooks.onBegun();
     if (!this.#elsewhere) void this.#awaitPause();
   }
@@ -143,9 +145,9 @@ export class FirstMessage {
     return words;
   }
 
-  /** So long (ms) it takes until whoever pressed the last key has looked at what is there now. */
+  /** So long (ms) it takes until whoever pressed the last key has looked at the shell that is there now. */
   get #untilLooked(): number {
-    return this.#keyAt + LOOKED_MS - performance.now();
+    return Math.max(this.#keyAt, this.#leftAt) + LOOKED_MS - performance.now();
   }
 
   /** Answers whether a key is kept from what runs there now. */
