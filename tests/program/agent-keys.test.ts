@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { makePrograms } from '../../scripts/selftest/fixture.js';
-import { startProgram } from './harness.ts';
+import { answerWith, startProgram } from './harness.ts';
 
 /** A repository with worktrees, and in its main checkout an agent that waits for a "Yes". */
 async function besideAQuestion(...worktrees: string[]) {
@@ -174,4 +174,25 @@ test('whoever has gone on before the window is there writes on, in what they mea
   await comes('main');
   await expect.poll(() => where(page)).toBe(agent);
   expect(isAnswered()).toBe(false);
+});
+
+test('a card answers only once all that one agrees to has been in sight', async () => {
+  const { page, press, goTo } = await besideAQuestion('two');
+  await press('Enter');
+  await page.locator('.xterm-rows', { hasText: 'You chose' }).waitFor();
+  const parts = Array.from({ length: 90 }, (_, at) => `part${at}`).join(' ');
+  await page.keyboard.type(`ask Bash command | echo ${parts} ; rm -r out ; echo done | Go on? Yes / No\n`);
+  const asked = page.locator('.question', { hasText: 'part89' });
+  await asked.waitFor();
+  await goTo('two');
+  const yes = asked.locator('.choice', { hasText: 'Yes' });
+  const scrolled = () => asked.locator('.asked > div').evaluate((box) => box.scrollTop);
+  const pressed = async () => {
+    await yes.dblclick();
+    return scrolled();
+  };
+  expect(await scrolled()).toBe(0);
+  // What has just moved takes no click at first.
+  await expect.poll(pressed, { interval: 1_000 }).toBeGreaterThan(0);
+  await answerWith(yes);
 });
