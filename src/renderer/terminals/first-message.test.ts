@@ -30,6 +30,11 @@ test.each<[string, Step[], got: string[], left?: string]>([
     [...type('fix'), '\r', MENU, 1_000, DOWN, '\r', '\r', CLAUDE],
     [DOWN, '\r', 'fix'],
   ],
+  [
+    'has had its Enter once somebody has moved in a menu and chosen',
+    [...type('fix'), MENU, 1_000, DOWN, '\r', CLAUDE, '\r'],
+    [DOWN, '\r', 'fix', '\r'],
+  ],
   ['lets a number answer behind its Enter', [...type('fix'), '\r', NUMBERED, 1_000, '2', ...type('12')], ['2']],
   ['goes on behind an answer', [MENU, DOWN, '\r', ...type('fix'), '\r', CLAUDE], [DOWN, '\r', 'fix']],
   [

@@ -166,11 +166,13 @@ export class FirstMessage {
     this.#isWriting = this.#stage === 'there' && SIGN.test(data);
     if (data === ENTER && this.#owesEnter) {
       this.#owesEnter = false;
-      if (this.#asked || this.#stage === 'there') this.hooks.onEnterKept();
+      // Whoever has just moved in a menu means that, and has ended the words before.
+      const isChoice = this.#isAnswering && this.#asked !== null && this.#answers(data, isLookedAt);
+      if (!isChoice && (this.#asked || this.#stage === 'there')) this.hooks.onEnterKept();
       if (this.#stage === 'there') this.#stage = 'over';
       // Whoever types on after a reload begins a line there, too.
       else this.hooks.onWaiting(`${this.#words.text}\n`);
-      return true;
+      return !isChoice;
     }
     if (this.#stage === 'there' || SIGNALS.includes(data) || this.#answers(data, isLookedAt)) return false;
     if (data !== ENTER) this.#add(data);
