@@ -15,6 +15,15 @@ test('of a very long conversation the end is told, and one that says nothing is 
   expect(readThread({ preview: 7, turns: [] })).toEqual([]);
 });
 
+test('a command that was stopped with its turn has not failed', () => {
+  const command = (id: string, exitCode: number) => ({ type: 'commandExecution', id, status: 'failed', exitCode });
+  const items = [command('wrong', 2), command('stopped', -1)];
+  const ended = (status: string) =>
+    readThread({ turns: [{ status, items }] }).flatMap((event) => (event.kind === 'result' ? event.id : []));
+  expect(ended('interrupted')).toEqual(['wrong']);
+  expect(ended('completed')).toEqual(['wrong', 'stopped']);
+});
+
 test.each([
   [
     'item/started',

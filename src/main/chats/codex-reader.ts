@@ -48,11 +48,17 @@ export function readNotification(method: string, params: Fields): ChatEvent[] {
   }
 }
 
+/** Codex calls a command failed that ended with its turn. One that fails by itself has a code of its own. */
+const wasCutOff = ({ type, exitCode }: Fields): boolean => type === 'commandExecution' && exitCode === -1;
+
 /** A conversation from its first message; of a very long one the end. */
 export function readThread(thread: Fields): ChatEvent[] {
   const title = titleOf(thread);
   const turns = recordsIn(thread['turns']).map(({ items, status }): ChatEvent[] => [
-    ...recordsIn(items).flatMap((item) => [...readStarted(item), ...readCompleted(item)]),
+    ...recordsIn(items).flatMap((item) => [
+      ...readStarted(item),
+      ...(status === 'interrupted' && wasCutOff(item) ? [] : readCompleted(item)),
+    ]),
     { kind: 'done', error: null, stopped: status === 'interrupted' },
   ]);
   let length = 0;
