@@ -106,9 +106,13 @@ export type ChatEvent =
   | { kind: 'title'; title: string }
   /** What the agent runs in the background from now on. */
   | { kind: 'jobs'; jobs: ChatJob[] }
-  /** Why nothing happens yet. */
+  /** Why nothing happens yet: true until the agent goes on. */
   | { kind: 'delay'; reason: string }
   | { kind: 'exit'; error: string | null };
+
+const SIGNS_OF_LIFE = new Set<ChatEvent['kind']>(['thinking', 'delta', 'text', 'tool', 'done', 'exit']);
+/** After it, no reason for a delay holds any more. */
+export const endsDelay = ({ kind }: ChatEvent): boolean => SIGNS_OF_LIFE.has(kind);
 
 /** A command, or whatever else its agent runs in the background; `id` is the agent's own. */
 export interface ChatJob {

@@ -1,4 +1,4 @@
-import { type ChatEvent, type ChatImage, type ChatSendOptions, WRITTEN_MS } from '../../shared/chats.ts';
+import { type ChatEvent, type ChatImage, type ChatSendOptions, endsDelay, WRITTEN_MS } from '../../shared/chats.ts';
 
 export interface Message {
   event: ChatEvent & { kind: 'user' };
@@ -12,6 +12,7 @@ export interface Message {
  */
 export class RunningTurn {
   events: ChatEvent[] = [];
+  #isDelayed = false;
   /** Sent, and maybe not written down yet. */
   #taken = new Set<Message>();
   /** Those that the agent has, and that end with it. */
@@ -45,6 +46,11 @@ export class RunningTurn {
   }
 
   note(event: ChatEvent): void {
+    if (event.kind === 'delay') this.#isDelayed = true;
+    else if (this.#isDelayed && endsDelay(event)) {
+      this.events = this.events.filter(({ kind }) => kind !== 'delay');
+      this.#isDelayed = false;
+    }
     if (event.kind === 'done' || event.kind === 'exit') {
       this.events = [];
       for (const message of this.#handed) {

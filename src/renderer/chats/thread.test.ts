@@ -89,6 +89,16 @@ test.each<[string, ChatThread, ChatEvent[], string[], Partial<ChatThread>]>([
   expect(after).toMatchObject(flags);
 });
 
+test('why nothing happens stands there only until the agent goes on, and comes again when it is held up again', () => {
+  const delay: ChatEvent = { kind: 'delay', reason: 'No network' };
+  const waiting = applyEvents(asked, [delay]);
+  expect(told(waiting)).toEqual(['user: Hi', 'quiet: No network']);
+  const on = applyEvents(addUserMessage(waiting, 'Well?'), [delta('a'), delta('b')]);
+  expect(told(on)).toEqual(['user: Hi', 'user: Well?', 'ab…']);
+  expect(told(applyEvents(on, [delay, delta('c')]))).toEqual(['user: Hi', 'user: Well?', 'abc…']);
+  expect(told(applyEvents(on, [delay, done('No answer')])).slice(2)).toEqual(['ab', 'danger: No answer']);
+});
+
 test('a question told twice is asked once', () => {
   expect(applyEvents(asked, [ask('1'), ask('2'), ask('1')]).questions.map(({ request }) => request)).toEqual([
     '1',

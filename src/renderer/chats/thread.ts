@@ -2,7 +2,7 @@
  * A conversation as the page draws it. Events of the agent are folded into it; nothing is changed in place, so that what
  * stays the same stays drawn.
  */
-import type { ChatEvent, ChatJob } from '../../shared/chats.ts';
+import { type ChatEvent, type ChatJob, endsDelay } from '../../shared/chats.ts';
 
 type TextItem = { kind: 'text'; key: string; text: string; streaming: boolean };
 export type ToolStep = {
@@ -15,8 +15,11 @@ export type ToolStep = {
 };
 /** Of an older picture nothing is known but that there was one: null. */
 type UserItem = { kind: 'user'; key: string; text: string; images: (string | null)[] };
-type NoticeItem = { kind: 'notice'; key: string; text: string; tone: 'quiet' | 'danger' };
+/** `passing`: it says what is so at the moment, and goes with it. */
+type NoticeItem = { kind: 'notice'; key: string; text: string; tone: 'quiet' | 'danger'; passing?: true };
 export type ThreadItem = TextItem | ToolStep | UserItem | NoticeItem;
+
+const isPassing = (item: ThreadItem): boolean => item.kind === 'notice' && item.passing === true;
 
 export type PermissionRequest = Omit<Extract<ChatEvent, { kind: 'permission' }>, 'kind'>;
 
@@ -80,7 +83,8 @@ export const answerQuestion = (thread: ChatThread, request: string): ChatThread 
 export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): ChatThread {
   const thread = { ...before };
   let items = [...before.items];
-  const places = new Map(items.map(({ key }, place) => [key, place]));
+  let places = new Map(items.map(({ key }, place) => [key, place]));
+  let isDelayed = items.some(isPassing);
   const at = (key: string) => items[places.get(key) ?? -1];
   const put = (item: ThreadItem) => {
     const place = places.get(item.key) ?? items.length;
@@ -95,6 +99,11 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
   };
 
   for (const event of events) {
+    if (isDelayed && endsDelay(event)) {
+      items = items.filter((item) => !isPassing(item));
+      places = new Map(items.map(({ key }, place) => [key, place]));
+      isDelayed = false;
+    }
     switch (event.kind) {
       case 'session':
         thread.live = true;
@@ -151,7 +160,8 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         thread.jobs = event.jobs;
         break;
       case 'delay':
-        say(event.reason, 'quiet');
+        put({ kind: 'notice', key: `notice-${++thread.serial}`, text: event.reason, tone: 'quiet', passing: true });
+        isDelayed = true;
         break;
       case 'done': {
         const { stopping } = thread;
