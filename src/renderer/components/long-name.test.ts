@@ -5,3 +5,10 @@ test('a long name keeps its end and the remark behind it, and a short one is not
   const names = ['a.txt (merge)', 'package.json (working tree)', 'SyncQueueTest.kt', 'SyncQueueTest.kt (merge)'];
   expect(names.map(keptEnd)).toEqual(['', '', 'eTest.kt', 'eTest.kt (merge)']);
 });
+
+test('no name falls apart in letters that nobody has written', () => {
+  const accent = 'resume\u0301.long.md';
+  const family = '\u{1f468}\u200d\u{1f469}\u200d\u{1f467}';
+  const names = [accent, `${accent.slice(0, 7)}-of.md`, `photo-of-the-${family}1234.md`, 'תקציר הישיבה השנתית.md'];
+  expect(names.map(keptEnd)).toEqual(['.long.md', '', `${family}1234.md`, '']);
+});
