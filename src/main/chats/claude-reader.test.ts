@@ -32,10 +32,17 @@ test.each<[what: string, lines: object[], events: object[]]>([
       { ...user([text('Base directory for this skill: /a')]), isSynthetic: true },
       { ...user('<task-notification>stopped</task-notification>'), promptSource: 'system' },
       { ...user([{ type: 'tool_result', tool_use_id: 't', content: 'b' }]), isSynthetic: true },
-      user([text('[Request interrupted by user for tool use]')]),
       { type: 'assistant', message: { id: 'm', model: '<synthetic>', content: [text('No response requested.')] } },
     ],
     [{ kind: 'result', id: 't', output: 'b', error: false }],
+  ],
+  [
+    'an answer that was cut off does not read as a whole one',
+    [answer(text('First')), user([text('[Request interrupted by user]')])],
+    [
+      { kind: 'text', message: 'm', index: 0, text: 'First' },
+      { kind: 'done', error: null, stopped: true },
+    ],
   ],
   [
     'what a person sent, without what was put into it',

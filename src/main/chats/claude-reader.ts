@@ -16,6 +16,7 @@ const ANSWER = /^\s*<local-command-(stdout|stderr)>([^]*)<\/local-command-\1>\s*
 
 /** A turn that was stopped is noted as if the person had said so. */
 const STOP_NOTE = /^\[Request interrupted by user[^\]]*\]$/;
+const STOPPED: ChatEvent = { kind: 'done', error: null, stopped: true };
 
 /** Put by the agent itself where an answer would stand, after a turn that was cut off. */
 const NO_ANSWER = 'No response requested.';
@@ -41,10 +42,13 @@ export class ClaudeReader {
   /** What each step runs: the agent's own words for what goes on in the background do not tell that. */
   #commands = new Map<unknown, string>();
   #tasks: Fields[] = [];
+  #isTranscript = false;
   /** By task. */
   #running = new Map<unknown, string | undefined>();
 
+  /** Of a transcript, which tells the end of a turn only where it was stopped. */
   readLines(text: string): ChatEvent[] {
+    this.#isTranscript = true;
     return text.split('\n').flatMap((line) => this.read(parseFields(line)));
   }
 
@@ -64,12 +68,14 @@ export class ClaudeReader {
       case 'user':
         // Its transcripts mark what ended in the background in another way than its output does.
         return (
-          readResults(message['content'], line) ??
-          readUser(
-            message['content'],
-            line['isSynthetic'] === true || line['promptSource'] === 'system',
-            textIn(line['uuid']),
-          )
+          readResults(message['content'], line) ?? [
+            ...readUser(
+              message['content'],
+              line['isSynthetic'] === true || line['promptSource'] === 'system',
+              textIn(line['uuid']),
+            ),
+            ...(this.#isTranscript && STOP_NOTE.test(wordsOf(message['content'])) ? [STOPPED] : []),
+          ]
         );
       case 'attachment': {
         // What a person sends while the agent is at work goes into the turn that runs.
@@ -169,14 +175,22 @@ function leaveFor(step: string, line: Fields): { decision: unknown; kind: unknow
   return { decision: given?.['decision'], kind: note?.['non_execution_kind'] ?? line['toolDenialKind'] };
 }
 
+const blocksIn = (content: unknown): Fields[] =>
+  Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
+
+const wordsOf = (content: unknown): string =>
+  textIn(content) ??
+  blocksIn(content)
+    .flatMap((block) => textOfBlock(block) ?? [])
+    .join('\n');
+
 /** @param isNote the agent says it to itself: a skill's text, or a summary */
 function readUser(content: unknown, isNote: boolean, id: string | null): ChatEvent[] {
   if (isNote) return [];
-  const blocks = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
-  const said = textIn(content) ?? blocks.flatMap((block) => textOfBlock(block) ?? []).join('\n');
+  const said = wordsOf(content);
   if (ANSWER.test(said)) return answerIn(said, id);
   const text = said.replace(MACHINERY, '').trim().replace(STOP_NOTE, '') || commandIn(said);
-  const images = blocks.filter(({ type }) => type === 'image').length;
+  const images = blocksIn(content).filter(({ type }) => type === 'image').length;
   return text || images || id ? [{ kind: 'user', text, images, ...(id && { id }) }] : [];
 }
 
