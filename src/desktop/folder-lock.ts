@@ -4,7 +4,7 @@ import { isHeld, takeLock } from './lock.ts';
 
 const LOCK = 'owner';
 
-type ClaimedFolder = { folder: string; release(): void };
+export type ClaimedFolder = { folder: string; release(): void };
 
 /** `folder`, `folder-2`, … */
 function* numbered(folder: string): Generator<string> {
@@ -12,17 +12,11 @@ function* numbered(folder: string): Generator<string> {
   for (let number = 2; ; number++) yield `${folder}-${number}`;
 }
 
-interface Wishes {
-  /** One of them that is taken before all others. */
-  preferred?: string | undefined;
-  /** Which of them will do; one that is not there yet does. */
-  suits?(folder: string): boolean;
-}
-
-/** Takes the first of `folder`, `folder-2`, … that no living program holds. */
-export function claimFolder(folder: string, { preferred, suits = () => true }: Wishes = {}): ClaimedFolder {
-  const mine = preferred && claim(preferred);
-  if (mine) return mine;
+/**
+ * Takes the first of `folder`, `folder-2`, … that no living program holds.
+ * @param suits which of them will do; one that is not there yet does
+ */
+export function claimFolder(folder: string, suits: (folder: string) => boolean = () => true): ClaimedFolder {
   for (const one of numbered(folder)) {
     const claimed = (!existsSync(one) || suits(one)) && claim(one);
     if (claimed) return claimed;
@@ -31,7 +25,7 @@ export function claimFolder(folder: string, { preferred, suits = () => true }: W
 }
 
 /** Null: a living program holds it. */
-function claim(folder: string): ClaimedFolder | null {
+export function claim(folder: string): ClaimedFolder | null {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const release = takeLock(join(folder, LOCK));
   return release && { folder, release };

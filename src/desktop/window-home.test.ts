@@ -28,9 +28,15 @@ test('a start finds the tabs of its project, in whichever order windows are open
     ],
     // It had tabs in the first one only, whoever had it open last.
     [
-      ['/a', '/new'],
+      ['/a', '/b'],
       ['browser', 'browser-2'],
       [null, null],
+    ],
+    // What is new, or open already, takes nobody's tabs: those may be wanted next.
+    [
+      ['/a', '/a', '/new', '/b'],
+      ['browser', 'browser-3', 'browser-4', 'browser-2'],
+      [null, null, null, null],
     ],
     [
       ['/d', '/a'],

@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isRecord } from '../shared/is-record.ts';
 import { Turns } from '../shared/turns.ts';
-import { claimFolder, isFree } from './folder-lock.ts';
+import { claim, type ClaimedFolder, claimFolder, isFree } from './folder-lock.ts';
 import { whileLocked } from './lock.ts';
 
 /** What a window stands in: a folder, the name that this keeps when it is moved, and the project that it belongs to. */
@@ -29,22 +29,28 @@ export class WindowHome {
   constructor(place: string, wanted: Whereabouts | null) {
     this.#list = `${place}-projects.json`;
     const uses = readUses(this.#list);
-    const homes = [...new Set(uses.map(({ home }) => home))].filter((home) => isFree(join(dirname(place), home)));
-    const free = uses.filter(({ home }) => homes.includes(home));
-    const last = free[0];
-    const { name, project } = wanted ?? last ?? {};
-    const choices = [
-      free.find((use) => use.name === name && use.hasTabs),
-      free.find((use) => use.name === name),
-      free.find((use) => use.project === project && use.hasTabs),
-      last,
-    ];
-    const chosen = choices.find((use) => use !== undefined);
-    const { folder, release } = claimFolder(place, {
-      preferred: chosen && join(dirname(place), chosen.home),
-    });
-    this.folder = folder;
-    this.release = release;
+    const folderOf = ({ home }: Use) => join(dirname(place), home);
+    const isSomebodys = (folder: string) => uses.some((use) => use.hasTabs && folderOf(use) === folder);
+    let claimed: ClaimedFolder | null = null;
+    let [last, chosen]: (Use | undefined)[] = [];
+    // Another start may take the same one in this very moment.
+    while (!claimed) {
+      const free = uses.filter((use) => isFree(folderOf(use)));
+      last = free[0];
+      const { name, project } = wanted ?? last ?? {};
+      const ofProject = uses.filter((use) => use.project === project && use.hasTabs);
+      const isShared = new Set(ofProject.map(({ home }) => home)).size === 1;
+      // Whoever has several windows opens the others next: they find their tabs only where nobody else has gone.
+      const spare = wanted && existsSync(`${place}-2`) ? free.filter((use) => !isSomebodys(folderOf(use))) : free;
+      chosen =
+        free.find((use) => use.name === name && use.hasTabs) ??
+        spare.find((use) => use.name === name) ??
+        (isShared ? free.find((use) => ofProject.includes(use)) : undefined) ??
+        spare[0];
+      claimed = chosen ? claim(folderOf(chosen)) : claimFolder(place, (folder) => !isSomebodys(folder));
+    }
+    this.folder = claimed.folder;
+    this.release = claimed.release;
     this.root = !wanted && last && chosen?.home !== last.home ? last.root : null;
   }
 
