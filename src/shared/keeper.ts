@@ -75,6 +75,9 @@ export function pathIn(place: Place): { beginning: (typeof OF_CHECKOUTS)[number]
 
 export type Place = `${keyof typeof PLACES}${string}`;
 
+/** It is not for whoever starts next, but for the window that opens its checkout, or that has its shell. */
+export const waits = (place: Place): boolean => pathIn(place) !== null || place.startsWith('tarvik.agents.unsent.');
+
 const kinds = Object.entries(PLACES);
 
 export const isPlace = (name: unknown): name is Place =>

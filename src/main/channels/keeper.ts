@@ -7,10 +7,11 @@ import type { Handlers } from './handlers.ts';
 
 export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keeper> {
   return {
-    async texts(brought: unknown) {
+    async texts(brought: unknown, mine: unknown) {
       for (const [place, text] of Object.entries(brought ?? {})) {
         if (isPlace(place) && typeof text === 'string') await service.add(place, text);
       }
+      await service.bring(Array.isArray(mine) ? mine.filter(isPlace) : []);
       return service.texts;
     },
     async comeTo(root: unknown) {

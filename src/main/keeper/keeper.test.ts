@@ -68,6 +68,18 @@ test('what was begun in a checkout waits for whoever opens it first, and a broke
   expect(next.texts).toEqual(joined);
 });
 
+test('what was begun for an agent waits for the window that has its shell, whoever starts first', async () => {
+  const folder = profile();
+  const left = await open(folder);
+  const place = 'tarvik.agents.unsent.shell';
+  await left.keep(place, 'run the te');
+  endAll(folder);
+  const [first, second] = [await open(folder), await open(folder)];
+  await first.bring(['tarvik.agents.unsent.other']);
+  await second.bring([place]);
+  expect([first.texts, second.texts]).toEqual([{}, { [place]: 'run the te' }]);
+});
+
 test('what was written in a worktree follows it, and is not for another that stands there now', async () => {
   const folder = profile();
   const repository = scratchRepository();

@@ -8,7 +8,7 @@ import { checkoutFolder, recordAt, worktreeAround } from '../../core/git/checkou
 import { claimFolder, isFree } from '../../desktop/folder-lock.ts';
 import { whileLocked } from '../../desktop/lock.ts';
 import { messageOf } from '../../shared/outcome.ts';
-import { isPlace, joinTexts, pathIn, type Place } from '../../shared/keeper.ts';
+import { isPlace, joinTexts, pathIn, type Place, waits } from '../../shared/keeper.ts';
 import { inside } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { KeptVersion } from '../../shared/typed-text.ts';
@@ -31,7 +31,8 @@ type Written = { place: Place; text: string; worktree: WorktreeMark | undefined 
 /**
  * Has what people are writing and what is stored nowhere else yet, however this program or the page ends: a file for
  * each place. Each window has a folder of its own, for two may write in one place. What those left that have ended
- * goes to whoever starts next; but what was begun in a checkout waits there for the window that opens it first.
+ * goes to whoever starts next; but what was begun in a checkout waits there for the window that opens it first, and what
+ * was begun for the agent of a shell for the one that has this shell.
  */
 export class Keeper {
   readonly files = new TypedFiles(() => this.#tryAgain());
@@ -50,7 +51,7 @@ export class Keeper {
       await this.#settle();
       for (const folder of this.#ended()) {
         await this.files.mendSaves(folder).catch(console.error);
-        await this.#takeIn(folder, (place) => pathIn(place) === null).catch(console.error);
+        await this.#takeIn(folder, (place) => !waits(place)).catch(console.error);
       }
     });
     await taking.catch(console.error);
@@ -74,6 +75,15 @@ export class Keeper {
     const names = readdirSync(this.profile).filter((name) => /^written(-\d+)?$/.test(name));
     const folders = names.sort().map((name) => join(this.profile, name));
     return folders.filter((folder) => folder !== this.#folder && !isEmpty(folder) && isFree(folder));
+  }
+
+  /** What others have left in places that are this window's alone, wherever it stands. */
+  async bring(places: Place[]): Promise<void> {
+    if (places.length === 0 || this.#ended().length === 0) return;
+    const taking = this.#look(async () => {
+      for (const folder of this.#ended()) await this.#takeIn(folder, (place) => places.includes(place));
+    });
+    await taking.catch(console.error);
   }
 
   /** The window comes to a folder: answers what others have begun in that checkout, which is this one's from now on. */

@@ -40,7 +40,7 @@ export class UnsentMessages {
   start(): void {
     const shells = [...this.terminals.shells, ...this.terminals.pendingShells.values()];
     const known = new Set(shells.map(({ key }) => key && unsentAt(key)));
-    // Those of another window have theirs in what its browser stores.
+    // Its shell has gone.
     for (const place of placesFrom(UNSENT)) if (!known.has(place)) removeText(place);
     // After a reload it still stands there.
     for (const { id, message, awaits } of this.terminals.shells) if (message && !awaits) unsentIn(id).text = message;

@@ -1,6 +1,8 @@
 import { AppState } from './app-state.svelte.ts';
 import { bringKept } from './keeper.ts';
 import { readRestoredWindow } from './restored-window.ts';
+import { readText } from './storage.ts';
+import { SHELLS_KEY, unsentPlaces } from '../terminals/stored-shells.ts';
 
 /** How long the page waits to hear which shells still run. */
 const LIVING_MS = 2_000;
@@ -11,7 +13,7 @@ async function livingShells() {
   return Promise.race([tarvik.terminal.list().catch(() => []), late]);
 }
 
-const [living] = await Promise.all([livingShells(), bringKept()]);
+const [living] = await Promise.all([livingShells(), bringKept(unsentPlaces(readText(SHELLS_KEY)))]);
 
 /** The store that every view reads and calls. Modules that the store itself uses get what they need as hooks. */
 export const app = new AppState(readRestoredWindow(living));

@@ -25,11 +25,14 @@ let problem: string | null = null;
 let sent = 0;
 let last: Promise<unknown> = Promise.resolve();
 
-/** Brings what the page before this one, or the last start, left. An earlier version kept it in our own browser. */
-export async function bringKept(): Promise<void> {
+/**
+ * Brings what the page before this one, or the last start, left. An earlier version kept it in our own browser.
+ * @param mine places that belong to what this window has, and no other
+ */
+export async function bringKept(mine: Place[] = []): Promise<void> {
   const places = inForeignBrowser ? [] : Object.keys(localStorage).filter(isPlace);
   const brought = Object.fromEntries(places.map((place) => [place, localStorage.getItem(place)!]));
-  beginWith(await tarvik.keeper.texts(brought));
+  beginWith(await tarvik.keeper.texts(brought, mine));
   for (const place of places) localStorage.removeItem(place);
 }
 

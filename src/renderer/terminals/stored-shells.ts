@@ -34,6 +34,10 @@ export const UNSENT = 'tarvik.agents.unsent.';
 /** Where what is written to the agent of a shell is kept. */
 export const unsentAt = (key: string): Place => `${UNSENT}${key}`;
 
+/** The places of all shells that are stored here. */
+export const unsentPlaces = (stored: string | null): Place[] =>
+  [...readStoredShells(stored).values()].flatMap(({ key }) => (key ? [unsentAt(key)] : []));
+
 export function isSessionId(value: unknown): value is string {
   return typeof value === 'string' && SESSION.test(value);
 }

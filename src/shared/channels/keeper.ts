@@ -5,8 +5,11 @@ import { request } from './kinds.ts';
 
 /** What is being written and stored nowhere else (see renderer/state/keeper.ts). */
 export const keeper = {
-  /** All that is kept. `brought`: what an earlier version left in this browser. */
-  texts: request<(brought: Record<string, string>) => Record<string, string>>('keeper:texts'),
+  /**
+   * All that is kept. `brought`: what an earlier version left in this browser; `mine`: the places of the shells that this
+   * window has, in which another program may have left something.
+   */
+  texts: request<(brought: Record<string, string>, mine?: Place[]) => Record<string, string>>('keeper:texts'),
   /** The window comes to a folder: answers what others, which have ended, had begun in that checkout. */
   comeTo: request<(root: string) => Record<string, string>>('keeper:comeTo'),
   /** Done once it is on disk. */
