@@ -64,6 +64,16 @@ test('a start finds the tabs of its project, in whichever order windows are open
   expect([basename(last.folder), last.root]).toEqual(['browser', '/a']);
   last.release();
 
+  // Each new one with a folder of its own, but not for ever.
+  const homes = new Set<string>();
+  for (let number = 0; number < 40; number++) {
+    const one = start(`/project${number}`);
+    await one.note(Promise.resolve(at(`/project${number}`)), true);
+    one.release();
+    homes.add(one.folder);
+  }
+  expect(homes.size).toBe(16);
+
   // Half a list, as a full disk leaves it.
   writeFileSync(`${place}-projects.json`, readFileSync(`${place}-projects.json`, 'utf8').slice(0, 40));
   expect(basename(start('/b').folder)).toBe('browser');

@@ -12,6 +12,8 @@ type Use = Whereabouts & { home: string; hasTabs: boolean };
 
 /** More than anybody goes back to. */
 const MOST = 500;
+/** Each takes some megabytes: from then on a new window gets the one that nobody has used for longest. */
+const MOST_HOMES = 16;
 
 /**
  * Where a window keeps its tabs. Windows that are open at the same time have a folder each, so a list beside these tells
@@ -46,7 +48,8 @@ export class WindowHome {
         free.find((use) => use.name === name && use.hasTabs) ??
         spare.find((use) => use.name === name) ??
         (isShared ? free.find((use) => ofProject.includes(use)) : undefined) ??
-        spare[0];
+        spare[0] ??
+        (new Set(uses.map(({ home }) => home)).size < MOST_HOMES ? undefined : longestUnused(free));
       claimed = chosen ? claim(folderOf(chosen)) : claimFolder(place, (folder) => !isSomebodys(folder));
     }
     this.folder = claimed.folder;
@@ -68,6 +71,12 @@ export class WindowHome {
       });
     });
   }
+}
+
+/** The last use of each counts. */
+function longestUnused(uses: Use[]): Use | undefined {
+  const homes = [...new Set(uses.map(({ home }) => home))];
+  return uses.find(({ home }) => home === homes.at(-1));
 }
 
 const FIELDS = ['home', 'root', 'name', 'project', 'hasTabs'] as const;
