@@ -456,6 +456,20 @@ test('a page that is closed while one types has sent every letter', async () => 
   await expect.poll(() => read('a.txt') + read('b.txt')).toBe('typed a\ntyped b\n');
 });
 
+test('what was found in markdown is in sight beside its preview, however its lines wrap', async () => {
+  const notes = `${`${'a word and '.repeat(30)}\n`.repeat(200)}the needle\n${'an end\n'.repeat(200)}`;
+  const { page } = await editing({ 'a.txt': 'first\n', 'notes.md': notes });
+  await page.setViewportSize({ width: 1000, height: 820 });
+  await page.keyboard.press('Control+Shift+F');
+  await page.getByRole('combobox', { name: 'Find in files' }).fill('the needle');
+  await page.getByRole('dialog').getByText('notes.md').waitFor();
+  await page.keyboard.press('Enter');
+  const code = page.locator('.slot:not(.hidden) .monaco-editor');
+  await expect.poll(async () => (await code.boundingBox())!.width).toBeLessThan(400);
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(await shown(page)).toContain('the needle');
+});
+
 test('code wears the colours of the house, and a word is a keyword only where it is one', async () => {
   const KEYWORD = 'rgb(226, 144, 113)';
   const CALLED = 'rgb(127, 176, 216)';
