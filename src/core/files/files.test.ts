@@ -234,6 +234,20 @@ test('a new link leads nobody out of the place of a file that was open, and link
       () => (renameSync(at('a.txt'), at('.hidden/a.txt')), symlinkSync('.hidden/a.txt', at('a.txt'))),
       false,
     ],
+    // An agent is kept from the folder that a ".git" file names, whatever that is called.
+    [
+      'a.txt',
+      () => execFileSync('git', ['init', '-q', `--separate-git-dir=${at('store')}`, root]),
+      () => (renameSync(at('a.txt'), at('store/hooks/a.txt')), symlinkSync('store/hooks/a.txt', at('a.txt'))),
+      false,
+    ],
+    // The second link may be put there by somebody who can write in "sub" alone.
+    [
+      'a.txt',
+      () => symlinkSync('../b.txt', at('sub/b.txt')),
+      () => (renameSync(at('a.txt'), at('b.txt')), symlinkSync('sub/b.txt', at('a.txt'))),
+      false,
+    ],
     // Whoever puts these there can write to where they lead.
     ['a.txt', () => {}, () => (rmSync(at('a.txt')), symlinkSync('sub/a.txt', at('a.txt'))), true],
     ['sub/a.txt', () => {}, () => (move(at('sub')), symlinkSync('sub.old', at('sub'))), true],

@@ -3,11 +3,11 @@
  * may not: so a file is known by the place that was opened, and that is looked at once more with each act.
  */
 import { lstatSync, readlinkSync } from 'node:fs';
-import { dirname, join, relative, sep } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import type { FilePlace } from '../../shared/files.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { isCheckout, recordAt } from '../git/checkout-folder.ts';
-import { realPath } from './roots.ts';
+import { MAX_LINKS, realPath } from './roots.ts';
 
 let opened: string[] = [];
 
@@ -39,19 +39,42 @@ export function otherPlace(path: string, known: FilePlace, real = realPath(path)
 
 /**
  * A branch in which "CLAUDE.md" is a link to the "AGENTS.md" beside it asks nothing of anybody: who can put a link into a
- * folder can write what lies there. But not what is hidden, as git's hooks and the agents' own settings are.
+ * folder can write what lies there. But not what is hidden, as the agents' own settings are, nor git's hooks under any
+ * name. Each link on the way has to keep to that: the next one may be somebody else's.
  */
 function isInReach({ path, top }: FilePlace, now: string): boolean {
   if (top === null) return false;
-  const names = relative(top, path).split(sep);
-  for (let folder = top; names.length > 0; folder = join(folder, names.shift()!)) {
-    if (!lstatSync(join(folder, names[0]!), { throwIfNoEntry: false })?.isSymbolicLink()) continue;
-    const isHidden = relative(folder, now)
-      .split(sep)
-      .some((name) => name.startsWith('.'));
-    return inside(now, folder) && !isHidden;
+  const realTop = realPath(top);
+  for (let links = 0; links < MAX_LINKS; links++) {
+    const link = firstLink(top, path);
+    if (link === null) return path === now;
+    const folder = dirname(link);
+    const target = movedPath(resolve(folder, readlinkSync(link)), realTop, top);
+    path = target + path.slice(link.length);
+    if (!inside(path, folder) || isGuarded(path, folder)) return false;
   }
   return false;
+}
+
+function firstLink(top: string, path: string): string | null {
+  let at = top;
+  for (const name of relative(top, path).split(sep)) {
+    at = join(at, name);
+    if (lstatSync(at, { throwIfNoEntry: false })?.isSymbolicLink()) return at;
+  }
+  return null;
+}
+
+/** Agents that may write in a folder are kept from what is hidden in it, and from the folder that a ".git" file names. */
+function isGuarded(path: string, folder: string): boolean {
+  let at = folder;
+  return relative(folder, path)
+    .split(sep)
+    .some((name) => {
+      const isGitFolder = lstatSync(join(at, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
+      at = join(at, name);
+      return isGitFolder || name.startsWith('.');
+    });
 }
 
 /** Whether the worktree is still there in which the file was: another one may hold the very same text. */

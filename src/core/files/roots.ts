@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { inside } from '../../shared/paths.ts';
 
 /** A chain of links longer than this leads nowhere. */
-const MAX_LINKS = 40;
+export const MAX_LINKS = 40;
 
 /**
  * Where a path really lies, with its links followed; for one that does not exist, where it would come to lie.
