@@ -1,8 +1,11 @@
 import { lstat, open, readFile, readlink, rm, symlink } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+import type { FilePlace } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { encodingOf } from './encodings.ts';
 import { failure } from './failure.ts';
+import { otherPlace, placeOf } from './places.ts';
+import { realPath } from './roots.ts';
 
 /** All together; the oldest go first. */
 const MAX_BYTES = 128 * 1024 * 1024;
@@ -11,7 +14,10 @@ const MAX_BYTES = 128 * 1024 * 1024;
  * Deleted text files and links as they were: the system's trash takes files and gives none back. Of a link the bytes say
  * where it led.
  */
-const kept = new Map<string, { bytes: Buffer; mode: number; isLink: boolean }>();
+const kept = new Map<string, { bytes: Buffer; mode: number; isLink: boolean; place: FilePlace }>();
+
+/** Where the entry itself lies, also that of a link. */
+const entryAt = (path: string) => join(realPath(dirname(path)), basename(path));
 
 /** False: nothing but the trash itself has it. */
 export async function keepDeleted(path: string): Promise<boolean> {
@@ -21,7 +27,7 @@ export async function keepDeleted(path: string): Promise<boolean> {
   if (!(isLink || found.isFile()) || found.size > MAX_BYTES) return false;
   const bytes = isLink ? await readlink(path, { encoding: 'buffer' }) : await readFile(path);
   if (!isLink && !encodingOf(bytes)) return false;
-  kept.set(path, { bytes, mode: found.mode, isLink });
+  kept.set(path, { bytes, mode: found.mode, isLink, place: placeOf(path, entryAt(path)) });
   let room = MAX_BYTES;
   for (const [older, file] of [...kept].reverse()) {
     room -= file.bytes.length;
@@ -35,6 +41,8 @@ export async function restoreDeleted(path: string): Promise<Outcome> {
   const file = kept.get(path);
   if (!file) return { ok: false, error: `${basename(path)} is in the system Trash.` };
   try {
+    const other = otherPlace(path, file.place, entryAt(path));
+    if (other) return { ok: false, error: `${basename(path)} would come to ${other.path} now.` };
     if (file.isLink) await symlink(file.bytes, path);
     else await write(path, file);
   } catch (error) {

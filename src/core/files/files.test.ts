@@ -522,6 +522,19 @@ test('a deleted text file comes back as it was, and over nothing else', async ()
   expect(await files.restoreDeleted(at('run.sh'))).toEqual({ ok: true });
   expect([readFileSync(at('run.sh')), statSync(at('run.sh')).mode & 0o777]).toEqual([latin, 0o755]);
   expect(await files.restoreDeleted(at('notes.txt'))).toMatchObject({ ok: false });
+
+  // Whoever put a link in the place of its folder could not write to where that leads.
+  mkdirSync(at('.hidden'));
+  writeFileSync(at('folder/hook'), 'text');
+  await files.keepDeleted(at('folder/hook'));
+  rmSync(at('folder/hook'));
+  renameSync(at('folder'), at('own'));
+  symlinkSync('.hidden', at('folder'));
+  expect(await files.restoreDeleted(at('folder/hook'))).toMatchObject({ ok: false });
+  expect(readdirSync(at('.hidden'))).toEqual([]);
+  rmSync(at('folder'));
+  renameSync(at('own'), at('folder'));
+  expect(await files.restoreDeleted(at('folder/hook'))).toEqual({ ok: true });
 });
 
 test('a link that leads out of the folder is changed itself, never what it leads to', async () => {

@@ -167,6 +167,18 @@ describe('rolling back', () => {
     expect(readFileSync(join(scratch.root, 'a'))).toEqual(picture);
   });
 
+  test('is not taken back through a link that somebody has put in the place of a folder', async () => {
+    scratch.commit('more', { 'folder/hook': 'x' });
+    scratch.write('folder/hook', 'mine');
+    const outcome = await git.gitRollback([join(scratch.root, 'folder/hook')]);
+    if (!outcome.ok) throw new Error(outcome.error);
+    remove('folder');
+    scratch.write('.git/hooks/hook', 'x');
+    symlinkSync('.git/hooks', join(scratch.root, 'folder'));
+    expect(await git.gitPutBack(outcome.replaced)).toEqual(refused(/Nothing was written\./));
+    expect(scratch.read('.git/hooks/hook')).toBe('x');
+  });
+
   test.each([
     ['a folder took the name of the file', 'a', 'a/mine'],
     ['a file took the name of the folder', 'dir/b', 'dir'],

@@ -81,6 +81,9 @@ export async function putBackFiles(repository: Repository, replaced: ReplacedFil
 }
 
 async function isStill(repository: Repository, name: string, file: WorkingFile | null): Promise<boolean> {
+  // What lies behind a link is no file of the repository, and whoever put the link there may not write to it.
+  for (let folder = dirname(name); folder !== '.'; folder = dirname(folder))
+    if ((await modeOf(repository, folder)) === LINK) return false;
   const mode = await modeOf(repository, name);
   if (mode === null || file === null) return mode === null && file === null;
   const path = place(repository, name);
