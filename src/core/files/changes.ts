@@ -2,9 +2,11 @@
 import { constants, lstatSync, renameSync, type Stats } from 'node:fs';
 import { chmod, cp, lstat, mkdir, open, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
+import type { FilePlace } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { inside } from '../../shared/paths.ts';
 import { failure, NO_PATH, OUTSIDE } from './failure.ts';
+import { entryAt, otherPlace, placeOf } from './places.ts';
 import { realPath, type Roots } from './roots.ts';
 
 /** Links stay links, and what exists stays as it is. */
@@ -41,6 +43,15 @@ const MADE = 500;
 const clockAhead = () => Date.now() - performance.now();
 /** How much (ms) the two may differ by themselves. */
 const DRIFT = 100;
+
+/** Where lay what was moved from here: it may be brought back, but through no link that is new. */
+const left = new Map<string, FilePlace>();
+
+function noteLeft(path: string, place: FilePlace): void {
+  left.delete(path);
+  left.set(path, place);
+  for (const oldest of left.keys()) if (left.size > MADE) left.delete(oldest);
+}
 
 function noteMade(path: string): void {
   made.delete(path);
@@ -105,6 +116,9 @@ export async function rename(roots: Roots, from: string, to: string): Promise<Ou
     // Where capitals do not count, a change of case finds the file itself under its new name.
     const itself = taken?.ino === old.ino && taken.dev === old.dev && from.toLowerCase() === to.toLowerCase();
     if (taken && !itself) return { ok: false, error: `${basename(to)} exists already.` };
+    const known = dirname(from) === dirname(to) ? undefined : left.get(to);
+    const other = known && otherPlace(to, known, entryAt(to));
+    if (other) return { ok: false, error: `${basename(to)} would come to ${other.path} now.` };
     if (itself) renameSync(from, to);
     else await moveTo(from, to);
     return { ok: true };
@@ -144,11 +158,13 @@ async function pasteOne(source: string, folder: string, moving: boolean, created
     created.push(source);
     return null;
   }
+  const place = placeOf(source, entryAt(source));
   for (;;) {
     const target = await freeName(folder, basename(source), isFolder);
     try {
       await (moving ? moveTo(source, target) : copyTo(source, target));
-      if (!moving) noteMade(target);
+      if (moving) noteLeft(source, place);
+      else noteMade(target);
       created.push(target);
       return null;
     } catch (error) {

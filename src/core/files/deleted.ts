@@ -1,11 +1,10 @@
 import { lstat, open, readFile, readlink, rm, symlink } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename } from 'node:path';
 import type { FilePlace } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { encodingOf } from './encodings.ts';
 import { failure } from './failure.ts';
-import { otherPlace, placeOf } from './places.ts';
-import { realPath } from './roots.ts';
+import { entryAt, otherPlace, placeOf } from './places.ts';
 
 /** All together; the oldest go first. */
 const MAX_BYTES = 128 * 1024 * 1024;
@@ -15,9 +14,6 @@ const MAX_BYTES = 128 * 1024 * 1024;
  * where it led.
  */
 const kept = new Map<string, { bytes: Buffer; mode: number; isLink: boolean; place: FilePlace }>();
-
-/** Where the entry itself lies, also that of a link. */
-const entryAt = (path: string) => join(realPath(dirname(path)), basename(path));
 
 /** False: nothing but the trash itself has it. */
 export async function keepDeleted(path: string): Promise<boolean> {

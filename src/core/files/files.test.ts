@@ -522,19 +522,24 @@ test('a deleted text file comes back as it was, and over nothing else', async ()
   expect(await files.restoreDeleted(at('run.sh'))).toEqual({ ok: true });
   expect([readFileSync(at('run.sh')), statSync(at('run.sh')).mode & 0o777]).toEqual([latin, 0o755]);
   expect(await files.restoreDeleted(at('notes.txt'))).toMatchObject({ ok: false });
+});
 
-  // Whoever put a link in the place of its folder could not write to where that leads.
+test('what was deleted or moved comes back through no link that somebody has put in the place of its folder', async () => {
   mkdirSync(at('.hidden'));
-  writeFileSync(at('folder/hook'), 'text');
-  await files.keepDeleted(at('folder/hook'));
-  rmSync(at('folder/hook'));
+  for (const name of ['deleted', 'moved']) writeFileSync(at(`folder/${name}`), 'text');
+  await files.keepDeleted(at('folder/deleted'));
+  rmSync(at('folder/deleted'));
+  await files.paste([at('folder/moved')], root, true);
+  const bringBack = () =>
+    Promise.all([files.restoreDeleted(at('folder/deleted')), files.rename(at('moved'), at('folder/moved'))]);
   renameSync(at('folder'), at('own'));
   symlinkSync('.hidden', at('folder'));
-  expect(await files.restoreDeleted(at('folder/hook'))).toMatchObject({ ok: false });
+  const refused = { ok: false, error: expect.stringMatching(/ would come to .*\.hidden.* now\.$/) };
+  expect(await bringBack()).toEqual([refused, refused]);
   expect(readdirSync(at('.hidden'))).toEqual([]);
   rmSync(at('folder'));
   renameSync(at('own'), at('folder'));
-  expect(await files.restoreDeleted(at('folder/hook'))).toEqual({ ok: true });
+  expect(await bringBack()).toEqual([{ ok: true }, { ok: true }]);
 });
 
 test('a link that leads out of the folder is changed itself, never what it leads to', async () => {

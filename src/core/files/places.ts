@@ -3,7 +3,7 @@
  * may not: so a file is known by the place that was opened, and that is looked at once more with each act.
  */
 import { lstatSync, readlinkSync } from 'node:fs';
-import { dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import type { FilePlace } from '../../shared/files.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { isCheckout, recordAt } from '../git/checkout-folder.ts';
@@ -25,6 +25,9 @@ function topOf(path: string): string | null {
 export function placeOf(path: string, real = realPath(path), top = topOf(path)): FilePlace {
   return { path: top === null ? real : movedPath(real, realPath(top), top), top, record: recordAt(path) ?? undefined };
 }
+
+/** Where an entry itself lies, also that of a link. */
+export const entryAt = (path: string): string => join(realPath(dirname(path)), basename(path));
 
 /**
  * Where a link leads now that is new; null when the path leads where it did, to a file of its own, or no further than
