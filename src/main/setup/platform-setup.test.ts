@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { core } from '../../core/core.ts';
@@ -132,6 +132,25 @@ test('a broken sdk.dir is named, and set once', async () => {
   await setup.fix(project, 60_000);
   expect(readFileSync(join(project, 'local.properties')).subarray(0, 7)).toEqual(theirs.subarray(0, 7));
   expect(said(await setup.check(project))).toContain(`Android SDK: ${sdk2}, from local.properties.`);
+});
+
+test('an agent gets no line into a file of another name by a link, and worktrees share theirs by one', async () => {
+  const file = join(project, 'local.properties');
+  const [login, shared] = ['.bashrc', 'shared/local.properties'].map((name) => join(tools.folder, name));
+  mkdirSync(join(tools.folder, 'shared'));
+  for (const [target, isWritten] of [
+    [login!, false],
+    [shared!, true],
+  ] as const) {
+    writeFileSync(target, 'sdk.dir=/gone\n');
+    rmSync(file, { force: true });
+    symlinkSync(target, file);
+    const answer = await open().fix(project, 60_000);
+    expect([answer.isError === true, readFileSync(target, 'utf8')]).toEqual([
+      !isWritten,
+      `sdk.dir=${isWritten ? process.env['ANDROID_HOME'] : '/gone'}\n`,
+    ]);
+  }
 });
 
 test('a phone is enough, an Apple project needs a Mac, and a folder may be neither', async () => {

@@ -1,7 +1,9 @@
 /** The steps that change this machine. Each runs one tool in the console of the checkout that it is for. */
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { mkdir, open } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { realPath } from '../../core/files/roots.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { NewSimulator } from '../../shared/setup.ts';
 import type { AndroidCli } from '../devices/android-cli.ts';
@@ -118,14 +120,20 @@ export function toolError(output: string): string | null {
 }
 
 export async function writeSdkDir(gradleRoot: string, sdk: string): Promise<Outcome> {
-  const file = join(gradleRoot, 'local.properties');
+  const name = 'local.properties';
   try {
-    // One sign for each byte, whatever its encoding: what others wrote comes back as it was.
-    const before = await readFile(file, 'latin1').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return '';
-      throw error;
-    });
-    await writeFile(file, withSdkDir(before, sdk), 'latin1');
+    // Worktrees may share one by a link. But an agent could have put one there that leads to what a shell reads.
+    const real = realPath(join(gradleRoot, name));
+    if (basename(real) !== name) return { ok: false, error: `${name} leads to ${real}, so nothing was written there.` };
+    const file = await open(real, constants.O_RDWR | constants.O_CREAT | constants.O_NOFOLLOW);
+    try {
+      // One sign for each byte, whatever its encoding: what others wrote comes back as it was.
+      const bytes = Buffer.from(withSdkDir(await file.readFile('latin1'), sdk), 'latin1');
+      await file.write(bytes, 0, bytes.length, 0);
+      await file.truncate(bytes.length);
+    } finally {
+      await file.close();
+    }
     return { ok: true };
   } catch (error) {
     return { ok: false, error: (error as Error).message };
