@@ -297,11 +297,12 @@ test('a folder that is now a link and now none leads no text out, and none in', 
       renameSync(folder, folder + '.own'), renameSync(folder + '.link', folder);
       renameSync(folder, folder + '.link'), renameSync(folder + '.own', folder);
     }`;
-  mkdirSync(join(base, 'other'));
-  for (const folder of [at('folder'), join(base, 'other')]) writeFileSync(join(folder, 'a.sh'), 'text');
-  const path = at('folder/a.sh');
+  // Some disks take these for one, and this is none of them.
+  const [folder, other] = [at('.OWN'), at('.own')];
+  for (const one of [folder, other]) (mkdirSync(one), writeFileSync(join(one, 'a.sh'), 'text'));
+  const path = join(folder, 'a.sh');
   const { place } = await files.readFile(path);
-  const swapping = spawn(process.execPath, ['-e', swap, at('folder'), join(base, 'other')], { stdio: 'ignore' });
+  const swapping = spawn(process.execPath, ['-e', swap, folder, other], { stdio: 'ignore' });
   onTestFinished(() => void swapping.kill());
   let last = 'text';
   let saves = 0;
@@ -312,29 +313,29 @@ test('a folder that is now a link and now none leads no text out, and none in', 
     const read = await files.readFile(path, true, place);
     if (read.stamp) expect(read.content).toBe(last);
   }
-  expect(readdirSync(join(base, 'other'))).toEqual(['a.sh']);
-  expect(readFileSync(join(base, 'other/a.sh'), 'utf8')).toBe('text');
+  expect(readdirSync(other)).toEqual(['a.sh']);
+  expect(readFileSync(join(other, 'a.sh'), 'utf8')).toBe('text');
 });
 
 test('nothing that another program writes at the same time is lost', async () => {
   const program = `
     const { readFileSync, renameSync, writeFileSync } = require('node:fs');
     const file = process.argv[1];
-    for (let n = 0; n < 100; n++) {
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60 * Math.random());
-      const text = readFileSync(file, 'utf8') + 'line ' + n + '\\n';
+    let text = '';
+    // On a busy machine a save may take longer than all of its pauses: it goes on, ever more slowly, until one was made.
+    for (let n = 0; n < 100 || !text.includes('ours'); n++) {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, Math.max(60, n) * Math.random());
+      text = readFileSync(file, 'utf8') + 'line ' + n + '\\n';
       if (n % 3 > 0) writeFileSync(file, text);
       else writeFileSync(file + '.new', text), renameSync(file + '.new', file);
     }`;
   writeFileSync(at('shared.txt'), '');
   const other = spawn(process.execPath, ['-e', program, at('shared.txt')], { stdio: 'inherit' });
   const ended = new Promise((resolve) => other.on('exit', resolve));
-  let saves = 0;
   let late = '';
   while (other.exitCode === null) {
     const { content, stamp } = await files.readFile(at('shared.txt'));
     const saved = await files.saveFile(at('shared.txt'), `${content}ours\n`, stamp!.hash);
-    if (saved.ok) saves++;
     late += saved.late ?? '';
   }
   await ended;
@@ -342,7 +343,6 @@ test('nothing that another program writes at the same time is lost', async () =>
   const lost = Array.from({ length: 100 }, (_, n) => n).filter((n) => !lines.has(`line ${n}`));
   // No system call moves a file only over the one that was looked at: about one move in a thousand comes in between.
   expect(lost.filter((n) => n % 3 > 0 || n !== lost[0])).toEqual([]);
-  expect(saves).toBeGreaterThan(0);
 });
 
 test('of a file that others only add to, the new part is read alone, in whole letters', async () => {
