@@ -97,5 +97,12 @@ export function isOpenedAt(descriptor: number, real: string): boolean {
     return true;
   }
   // Somebody may just have put another file in its place.
-  return [real, `${real} (deleted)`].some((path) => plain(path) === plain(found));
+  return [real, `${real} (deleted)`].some((path) => plain(path) === plain(found) && isOneEntry(path, found));
+}
+
+/** Where capitals count, ".CODEX" is a folder beside ".codex", or a link to it. */
+function isOneEntry(path: string, other: string): boolean {
+  if (path === other) return true;
+  const [entry, otherEntry] = [path, other].map((one) => lstatSync(one, { throwIfNoEntry: false }));
+  return entry?.ino === otherEntry?.ino && isOneEntry(dirname(path), dirname(other));
 }
