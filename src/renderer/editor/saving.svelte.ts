@@ -13,6 +13,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import { hasItem, removeItemEverywhere, renameItem } from '../panes/layout-tree.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
+import { NO_ROOT } from '../panes/stored-layout.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { isSending, notKept, stored } from '../state/keeper.ts';
@@ -525,15 +526,23 @@ export class Saving {
 
   /**
    * What was kept over an end and has no tab that anybody would come to gets one: in its own checkout, or, where its
-   * folder has gone or lies elsewhere by now, in the one on screen.
+   * folder has gone or lies elsewhere by now, in the one on screen. Answers what has come.
    */
-  async showKept(root: string): Promise<void> {
+  async showKept(root: string): Promise<string[]> {
     const kept = (await tarvik.keeper.typedFiles(root).catch(() => [])).filter(
       (path) => !this.documents.documentOf(path),
     );
-    const folders = await tarvik.fileStamps(kept.map((path) => path.slice(0, path.lastIndexOf('/')))).catch(() => []);
-    if (this.sections.activeRoot !== root) return;
-    const isLost = (path: string, at: number) => folders[at]?.exists === false && !folders[at].isAway;
+    const others = [...this.sections.byRoot.keys()].filter((other) => other !== root && other !== NO_ROOT);
+    const [folders, checkouts] = await Promise.all([
+      tarvik.fileStamps(kept.map((path) => path.slice(0, path.lastIndexOf('/')))).catch(() => []),
+      tarvik.fileStamps(others).catch(() => []),
+    ]);
+    if (this.sections.activeRoot !== root) return [];
+    // Its worktree was removed, and it has come to the project's own checkout: it is no other project's.
+    const isAwaited = (path: string) =>
+      others.some((other, at) => checkouts[at]?.exists && hasItem(this.sections.byRoot.get(other)!.tree, path));
+    const isLost = (path: string, at: number) =>
+      folders[at]?.exists === false && !folders[at].isAway && !isAwaited(path);
     const isUnshown = (path: string) => this.#isHere(path) && !this.sections.heldAnywhere(path);
     const shown = kept.filter((path, at) => isLost(path, at) || isUnshown(path));
     for (const id of shown) {
@@ -541,6 +550,7 @@ export class Saving {
       this.sections.placeInSection(root, { kind: 'file', id }, true);
     }
     await Promise.all(shown.map((id) => this.documents.ensureTab(id)));
+    return shown;
   }
 
   /** A file or folder has another path now: its open documents stay where they are, under the new one. */

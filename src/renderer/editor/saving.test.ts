@@ -744,11 +744,14 @@ test.each([
 
 test('what was kept of a file without a tab gets one in its checkout, or, where its folder has gone, in any', async () => {
   const typed: Typed[] = [[0, 0, 'my ']];
-  for (const path of ['/here/a', '/here/open', '/gone/b', '/other/c'])
+  for (const path of ['/here/a', '/here/open', '/gone/b', '/gone/in-other', '/other/c'])
     kept.set(path, { hash: 'text', baseline: 'text', typed: [...typed] });
   for (const path of ['/here', '/other', '/here/a', '/here/open', '/other/c']) disk.write(path, 'text');
   app.folder.moveTo({ rootPath: '/here' } as OpenedWorkspace);
   app.sections.activate('/here');
+  // What a removed worktree has left to its project stays there; in the worktree's own panes nobody would find it.
+  app.sections.placeInSection('/other', { kind: 'file', id: '/gone/in-other' });
+  app.sections.placeInSection('/gone', { kind: 'file', id: '/gone/b' });
   void app.documents.openFile('/here/open');
   await later(10);
   void app.saving.showKept('/here');

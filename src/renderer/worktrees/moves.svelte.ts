@@ -16,7 +16,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Branches } from '../git/branches.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Asked, Keyboard } from '../keyboard/keyboard.svelte.ts';
-import { allGroups, hasItem, hasSelection, pruneItems } from '../panes/layout-tree.ts';
+import { allGroups, hasItem, hasSelection, type PaneGroup, pruneItems } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
@@ -503,15 +503,19 @@ export class Moves {
 
     // The watch follows only the folder on screen: what changed meanwhile was not seen.
     await this.saving.reloadOpenFiles(held);
-    await this.saving.showKept(root);
+    const brought = await this.saving.showKept(root);
     await shells;
-    await this.#fill(root, asked);
+    await this.#fill(root, asked, brought);
   }
 
-  /** Gives a section that holds nothing its agent, or a shell; once, so that what is closed there stays closed. */
-  async #fill(root: string, asked: Asked): Promise<void> {
+  /**
+   * Gives a section that holds nothing its agent, or a shell; once, so that what is closed there stays closed.
+   * @param brought unsaved texts that have just come to it, unasked: they stand in for neither
+   */
+  async #fill(root: string, asked: Asked, brought: string[] = []): Promise<void> {
     const section = this.sections.byRoot.get(root);
-    if (!section || allGroups(section.tree).some((group) => group.items.length > 0)) return;
+    const holds = ({ items }: PaneGroup) => items.some(({ id }) => !brought.includes(id));
+    if (!section || allGroups(section.tree).some(holds)) return;
     if (this.conversations.owes(root)) return;
     if (!this.arrangement.hasNoAgent(root) && (await this.agents.openWorktreeAgent(root))) return;
     // One that was left on the way is filled when somebody comes back.
