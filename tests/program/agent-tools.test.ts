@@ -305,6 +305,11 @@ test('an agent records a phone, answers for the server, holds, changes and repea
     call('add_rule', { url: '*.ads.example/*', action: 'block' }),
   ]);
   expect((await said('list_rules')).split('\n')).toHaveLength(5);
+  // What an agent is told to let go it can let go at once.
+  for (let turn = 0; turn < 8; turn++) {
+    const id = Number(/^\d+/.exec(await said('send_request', { url: `${shop}/held` }))![0]);
+    expect(await said('resume_request', { id })).toContain(`Request ${id} let go as it was.`);
+  }
   const held = await said('send_request', { url: `${shop}/held` });
   const request = Number(/^\d+/.exec(held)![0]);
   expect(held).toContain(`Held at a breakpoint. Call resume_request with ${request} to let it go.`);

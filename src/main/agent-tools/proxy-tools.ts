@@ -143,7 +143,9 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       const { version } = proxy.flows;
       const detail = await proxy.detail(id);
       const { state, paused } = detail?.summary ?? {};
-      if (detail && (paused ? isHeld(detail.summary) : state !== 'pending')) {
+      // Whoever is told to let it go may do so at once: the list that is asked then has to know of it.
+      const row = proxy.flows.get(id);
+      if (detail && (paused ? isHeld(detail.summary) && row && isHeld(row) : state !== 'pending')) {
         const text = detailText(detail, mostOf(args));
         const held = `Held at a breakpoint. Call resume_request with ${id} to let it go.`;
         return toolText(paused ? `${text}\n\n${held}` : text);
