@@ -39,8 +39,6 @@ export interface Exchange extends Asked {
   hold(flow: Flow, side: 'request' | 'response', rule: ActiveRule): Promise<ResumeAction>;
 }
 
-export const LEFT = 'The app closed the connection.';
-
 /** The connection is to break, as if the network went away. */
 export class Dropped extends Error {}
 
