@@ -315,6 +315,8 @@ test('two phones have their whole names, and what comes and goes beside them mov
   await send(`/long/${'and-on/'.repeat(30)}`);
   await send('/held');
   await page.getByText('1 held').waitFor();
+  // The window may be in another project next, and the panel closed there.
+  await page.getByRole('button', { name: 'Proxy (Beta): 1 request held' }).waitFor();
   expect(await tops()).toEqual(quiet);
   await page.setViewportSize({ width: 1000, height: 820 });
   const mark = page.locator('.flows .mark');

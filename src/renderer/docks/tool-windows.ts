@@ -1,4 +1,5 @@
 /** Every tool window. A new one is a row here, in the order of the stripes, and its component in views.ts. */
+import { counted } from '../../shared/words.ts';
 import type { IconName } from '../components/icons.ts';
 import type { Tone } from '../components/tones.ts';
 
@@ -9,6 +10,7 @@ interface News {
   overview: { asks: boolean; busy: boolean };
   git: { here: { hasConflicts: boolean; changedCount: number } };
   proxy: { status: { running: boolean }; shown: boolean };
+  composer: { paused: readonly unknown[] };
 }
 
 interface ToolWindow {
@@ -42,6 +44,7 @@ const rows = {
     icon: 'proxy',
     beta: true,
     dot: proxyRuns,
+    says: whoWaits,
     hidden: ({ proxy }) => !proxy.shown,
   },
   find: { side: 'bottom', title: 'Find', icon: 'search' },
@@ -62,8 +65,14 @@ function changes({ git }: News): Tone | null {
   return git.here.changedCount > 0 ? 'accent' : null;
 }
 
-function proxyRuns({ proxy }: News): Tone | null {
+function proxyRuns({ proxy, composer }: News): Tone | null {
+  // The panel may be closed, or the window in another project by now.
+  if (composer.paused.length > 0) return 'warn';
   return proxy.status.running ? 'ok' : null;
+}
+
+function whoWaits({ composer }: News): string | null {
+  return composer.paused.length > 0 ? `${counted(composer.paused.length, 'request')} held` : null;
 }
 
 type Rows = typeof rows;
