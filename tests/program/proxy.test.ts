@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
+import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
 import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
@@ -199,6 +200,14 @@ test('requests are saved and read beside the engine, or a sentence says why not'
     [
       { ...entry, url: 'http://a/text', responseBody: 'words' },
       { ...entry, url: 'http://a/bytes', responseBase64: 'AP8B/g==' },
+      {
+        ...entry,
+        url: 'http://a/old',
+        requestHeaders: [['Content-Encoding', 'gzip']],
+        requestBase64: gzipSync('order').toString('base64'),
+        responseHeaders: [['Content-Type', 'text/plain; charset=iso-8859-1']],
+        responseBase64: Buffer.from('crème', 'latin1').toString('base64'),
+      },
       // A connection that asked for nothing.
       { ...entry, url: '' },
     ],
@@ -206,13 +215,17 @@ test('requests are saved and read beside the engine, or a sentence says why not'
   );
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-har-'));
   const file = join(folder, 'all.har');
-  expect(await core.proxySaveHar(ids, file, '1')).toBe(2);
-  expect(await core.proxyLoadHar(file, '')).toEqual({ found: 2, count: 2, cut: 0 });
-  const bodies = (await core.proxyNext(1_000)).slice(-2).map(async ({ id }) => {
-    const { text, base64 } = (await core.proxyDetail(id))!.response!;
-    return text ?? base64;
+  expect(await core.proxySaveHar(ids, file, '1')).toBe(3);
+  expect(await core.proxyLoadHar(file, '')).toEqual({ found: 3, count: 3, cut: 0 });
+  const bodies = (await core.proxyNext(1_000)).slice(-3).map(async ({ id }) => {
+    const { request, response } = (await core.proxyDetail(id))!;
+    return [request.broken ?? request.text, response!.text ?? response!.base64];
   });
-  expect(await Promise.all(bodies)).toEqual(['words', 'AP8B/g==']);
+  expect(await Promise.all(bodies)).toEqual([
+    ['', 'words'],
+    ['', 'AP8B/g=='],
+    ['order', 'crème'],
+  ]);
   await expect(core.proxySaveHar(ids, join(folder, 'nowhere/all.har'), '1')).rejects.toThrow(/ENOENT/);
   mkdirSync(join(folder, 'taken.har'));
   await expect(core.proxySaveHar(ids, join(folder, 'taken.har'), '1')).rejects.toThrow(/EISDIR|directory/);

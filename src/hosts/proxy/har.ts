@@ -89,7 +89,7 @@ export function fromHar(file: string): ImportEntry[] {
         url,
         version: text(asked['httpVersion']) ?? 'HTTP/1.1',
         // HTTP/2 writes the address among the headers, where nobody may send it again.
-        requestHeaders: headersIn(asked['headers']).filter(([name]) => !name.startsWith(':')),
+        requestHeaders: unpackedIn(asked['headers']).filter(([name]) => !name.startsWith(':')),
         ...bodyIn(posted(asked['postData']), 'request'),
         ...answerIn(fields(response)),
         durationMs: positive(time),
@@ -128,9 +128,11 @@ function messageIn(value: unknown): FlowMessage {
 
 function answerIn({ status, headers, content }: Fields): Partial<ImportEntry> {
   if (typeof status !== 'number' || status <= 0) return {};
-  // What such a file holds is unpacked already.
-  return { status, responseHeaders: without(headersIn(headers), 'content-encoding'), ...bodyIn(content, 'response') };
+  return { status, responseHeaders: unpackedIn(headers), ...bodyIn(content, 'response') };
 }
+
+/** What such a file holds is unpacked already. */
+const unpackedIn = (headers: unknown) => without(headersIn(headers), 'content-encoding');
 
 function bodyIn(value: unknown, side: 'request' | 'response'): Partial<ImportEntry> {
   const { text: content, encoding } = fields(value);
