@@ -77,6 +77,24 @@ test.each<[what: string, lines: object[], events: object[]]>([
     ],
   ],
   [
+    'a model that was chosen in the menu, which nobody typed',
+    [
+      { ...user('<command-name>/model</command-name><command-args>opus</command-args>'), entrypoint: 'sdk-cli' },
+      { ...user('<local-command-stdout>Set model to opus</local-command-stdout>'), uuid: 'a' },
+      {
+        ...user('<command-name>/model</command-name><command-args>none</command-args>'),
+        entrypoint: 'sdk-cli',
+        turnAttributionKey: 'b',
+      },
+      { ...user('<command-name>/model</command-name>'), entrypoint: 'cli' },
+    ],
+    [
+      { kind: 'text', message: 'a', index: 0, text: 'Set model to opus' },
+      { kind: 'user', text: '/model none', images: 0 },
+      { kind: 'user', text: '/model', images: 0 },
+    ],
+  ],
+  [
     'results of tools',
     [
       user([

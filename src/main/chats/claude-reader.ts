@@ -12,6 +12,9 @@ const MACHINERY =
 
 /** How it notes a command that somebody typed, and what the command answered without any model. */
 const COMMAND = /<command-name>(\/[^<]*)<\/command-name>(?:[^]*<command-args>([^]*)<\/command-args>)?/;
+/** A model that was chosen in our menu is noted as if the person had typed it: only what they sent has a turn of its own. */
+const isChoice = ({ entrypoint, turnAttributionKey }: Fields, said: string): boolean =>
+  entrypoint === 'sdk-cli' && turnAttributionKey === undefined && COMMAND.exec(said)?.[1] === '/model';
 const ANSWER = /^\s*<local-command-(stdout|stderr)>([^]*)<\/local-command-\1>\s*$/;
 
 /** A turn that was stopped is noted as if the person had said so. */
@@ -66,6 +69,7 @@ export class ClaudeReader {
       case 'assistant':
         return this.#readAnswer(message);
       case 'user':
+        if (isChoice(line, wordsOf(message['content']))) return [];
         // Its transcripts mark what ended in the background in another way than its output does.
         return (
           readResults(message['content'], line) ?? [
