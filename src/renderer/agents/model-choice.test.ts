@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatEngine, ChatModel } from '../../shared/chats.ts';
-import { choicesOf, currentModel, modelGroups, nameOf } from './model-choice.ts';
+import { choicesOf, currentModel, modelGroups, modelInCommand, nameOf } from './model-choice.ts';
 
 const model = (engine: ChatEngine, value: string | null): ChatModel => ({
   engine,
@@ -34,4 +34,14 @@ test.each<[engine: ChatEngine, value: string | null, is: string | undefined]>([
 ])('a chat with %s on %s', (engine, value, is) => {
   const current = currentModel([...CLAUDE, ...GPT], engine, value);
   expect(current && nameOf(current)).toBe(is);
+});
+
+test.each([
+  ['/model opus', 'opus'],
+  [' /model  default ', null],
+  ['/model gpt-5', undefined],
+  ['/model', undefined],
+  ['/model opus, please', undefined],
+])('"%s" in a chat with Claude', (text, value) => {
+  expect(modelInCommand(text, [...GPT, ...CLAUDE], 'claude')?.value).toBe(value);
 });

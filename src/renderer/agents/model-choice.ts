@@ -47,6 +47,16 @@ export function currentModel(
   return own.find((model) => model.value === value) ?? (engine === 'codex' && value === null ? own[0] : undefined);
 }
 
+/** What "/model haiku" means. Typed to the agent it would change the model alone, and not what the menu shows. */
+export function modelInCommand(
+  text: string,
+  models: readonly ChatModel[],
+  engine: ChatEngine,
+): ChatModel | undefined {
+  const name = /^\/model\s+(\S+)$/i.exec(text.trim())?.[1]?.toLowerCase();
+  return models.find((model) => model.engine === engine && (model.value ?? 'default') === name);
+}
+
 interface ModelGroup {
   engine: ChatEngine;
   title: string;
