@@ -110,9 +110,9 @@ export type ChatEvent =
   | { kind: 'delay'; reason: string }
   | { kind: 'exit'; error: string | null };
 
-const SIGNS_OF_LIFE = new Set<ChatEvent['kind']>(['thinking', 'delta', 'text', 'tool', 'done', 'exit']);
-/** After it, no reason for a delay holds any more. */
-export const endsDelay = ({ kind }: ChatEvent): boolean => SIGNS_OF_LIFE.has(kind);
+const ENDS_DELAY = new Set<ChatEvent['kind']>(['thinking', 'delta', 'text', 'tool', 'delay', 'done', 'exit']);
+/** After it, no reason for a delay that was told before holds any more. */
+export const endsDelay = ({ kind }: ChatEvent): boolean => ENDS_DELAY.has(kind);
 
 /** A command, or whatever else its agent runs in the background; `id` is the agent's own. */
 export interface ChatJob {

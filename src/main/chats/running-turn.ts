@@ -46,11 +46,11 @@ export class RunningTurn {
   }
 
   note(event: ChatEvent): void {
-    if (event.kind === 'delay') this.#isDelayed = true;
-    else if (this.#isDelayed && endsDelay(event)) {
+    if (this.#isDelayed && endsDelay(event)) {
       this.events = this.events.filter(({ kind }) => kind !== 'delay');
       this.#isDelayed = false;
     }
+    if (event.kind === 'delay') this.#isDelayed = true;
     if (event.kind === 'done' || event.kind === 'exit') {
       this.events = [];
       for (const message of this.#handed) {

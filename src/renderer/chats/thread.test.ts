@@ -93,6 +93,7 @@ test('why nothing happens stands there only until the agent goes on, and comes a
   const delay: ChatEvent = { kind: 'delay', reason: 'No network' };
   const waiting = applyEvents(asked, [delay]);
   expect(told(waiting)).toEqual(['user: Hi', 'quiet: No network']);
+  expect(told(applyEvents(waiting, [{ kind: 'delay', reason: 'Busy' }]))).toEqual(['user: Hi', 'quiet: Busy']);
   const on = applyEvents(addUserMessage(waiting, 'Well?'), [delta('a'), delta('b')]);
   expect(told(on)).toEqual(['user: Hi', 'user: Well?', 'ab…']);
   expect(told(applyEvents(on, [delay, delta('c')]))).toEqual(['user: Hi', 'user: Well?', 'abc…']);
