@@ -105,13 +105,21 @@ test('what was written in a worktree follows it, and is not for another that sta
   const last = await open(folder);
   expect(await last.versions(moved)).toMatchObject([{ content: 'my text', baseline: 'text' }]);
 
-  // Removed, and another made under its name: what was in no file stands apart.
+  // Removed, and another made under its name: what was in no file stands apart, and is for no other project.
   endAll(folder);
   repository.git('worktree', 'remove', '--force', after);
   repository.git('worktree', 'add', '--quiet', '-b', 'third', after);
-  const home = await open(folder);
-  expect([await home.comeTo(after), await home.versions(moved)]).toEqual([{}, []]);
-  expect(await home.typedFiles(repository.root)).toEqual([join(`${after} (removed)`, 'a.txt')]);
+  const removed = join(`${after} (removed)`, 'a.txt');
+  const elsewhere = scratchRepository().root;
+  for (let starts = 0; starts < 2; starts++) {
+    const [other, home] = [await open(folder), await open(folder)];
+    expect(await other.typedFiles(elsewhere)).toEqual([]);
+    expect([await home.comeTo(after), await home.versions(moved)]).toEqual([{}, []]);
+    expect(await home.typedFiles(repository.root)).toEqual([removed]);
+    // Whoever types on there begins anew.
+    await home.files.begin(removed, '', [[0, 0, 'our ']], 'text');
+    endAll(folder);
+  }
 });
 
 test('what the disk refuses is written once there is room', async () => {

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { appendFile, link, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { clearBrokenSaves, readFile as readDocument } from '../../core/files/documents.ts';
 import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
 import { failure } from '../../core/files/failure.ts';
@@ -77,10 +78,13 @@ export class TypedFiles {
   }
 
   /** Moves here what another window has left in the files that are meant. */
-  async takeIn(folder: string, isMeant: (path: string) => boolean | Promise<boolean>): Promise<void> {
+  async takeIn(
+    folder: string,
+    isMeant: (path: string, worktree: WorktreeMark | undefined) => boolean | Promise<boolean>,
+  ): Promise<void> {
     for (const kept of await recordsIn(folder)) {
       const hasMoved = follow(kept);
-      if (!(await isMeant(kept.path))) continue;
+      if (!(await isMeant(kept.path, kept.worktree))) continue;
       await this.#mend(kept).catch(console.error);
       const taking = this.#turns.next(async () => {
         const place = (ending: string, to: string) => join(to, kept.name + ending);
@@ -132,7 +136,7 @@ export class TypedFiles {
         folder: this.#folder,
         path,
         place,
-        worktree: worktreeAround(path) ?? undefined,
+        worktree: markOf(path, before.at(-1)?.worktree),
         hash,
         instead: before.flatMap(namesOf),
         typed,
@@ -240,9 +244,14 @@ export class TypedFiles {
       const paths = [...new Set([...this.#kept.keys(), ...this.#left.keys()])].filter((path) => inside(path, from));
       const moved = paths.flatMap((path) => {
         const [kept, all, there] = [this.#kept.get(path), this.#all(path), movedPath(path, from, to)];
-        const worktree = worktreeAround(there) ?? undefined;
-        for (const one of all)
-          Object.assign(one, { path: there, place: one.place && movedPlace(one.place, path, from, to), worktree });
+        for (const one of all) {
+          const { place, worktree } = one;
+          Object.assign(one, {
+            path: there,
+            place: place && movedPlace(place, path, from, to),
+            worktree: markOf(there, worktree && { ...worktree, top: movedPath(worktree.top, from, to) }),
+          });
+        }
         this.#kept.delete(path);
         this.#left.delete(path);
         // What is typed there now has its own.
@@ -331,6 +340,10 @@ export class TypedFiles {
     }
   }
 }
+
+/** A folder that has gone is in no worktree any more; that it was in one tells whose the text is. */
+const markOf = (path: string, before: WorktreeMark | undefined): WorktreeMark | undefined =>
+  worktreeAround(path) ?? (existsSync(dirname(path)) ? undefined : before);
 
 /** Its own, and of those that are there until the disk has taken it. */
 const namesOf = ({ name, instead }: Kept): string[] => [...instead, name];
