@@ -303,6 +303,12 @@ test('the keys of the window work in the editor, and none of its own popups open
   await expect.poll(() => count.innerText()).toBe('1 of 20');
   await press('Enter', 'Shift+Enter', 'Shift+Enter');
   await expect.poll(() => count.innerText()).toBe('20 of 20');
+  // The editor's keys go on working in the bar.
+  await press('F3');
+  await expect.poll(() => count.innerText()).toBe('1 of 20');
+  await press('Control+r');
+  await page.getByPlaceholder('Replace', { exact: true }).waitFor();
+  await page.locator('.find-bar .disclose').click();
   await page.locator('.find-bar .toggle').last().click();
   await page.locator('.find-bar input').fill('(one) (t)wo');
   await expect.poll(() => count.innerText()).toBe('1 of 10');
@@ -315,6 +321,13 @@ test('the keys of the window work in the editor, and none of its own popups open
   await expect.poll(() => count.innerText()).toBe('No results');
   await press('Shift+Tab', 'Escape', 'Control+z');
   await expect.poll(firstLines).toEqual(['one two', 'one', 'one two']);
+  // The word at the caret is marked, but not among what is found.
+  const marked = page.locator('.wordHighlightText');
+  await press('Control+Home');
+  await marked.first().waitFor();
+  await press('Control+Shift+l');
+  await expect.poll(() => marked.count()).toBe(0);
+  await press('Escape');
 
   await press('F1', 'Control+h', 'Control+F3');
   expect(await page.locator('.quick-input-widget:visible, .monaco-editor .find-widget:visible').count()).toBe(0);

@@ -70,6 +70,11 @@ export class KeymapState {
     return resolve(GLOBAL_ACTIONS, event, this.platform, this.overrides);
   }
 
+  /** What a code editor does with a key press, for the fields that belong to it. */
+  editorActionFor(event: KeyPress): ActionDefinition | undefined {
+    return resolve(EDITOR, event, this.platform, this.overrides);
+  }
+
   /** No chords at all leave the action without a key. */
   rebind(action: ActionDefinition, chords: readonly string[]): void {
     this.#write({ ...this.overrides, [action.id]: chords.map(canonicalChord) });
