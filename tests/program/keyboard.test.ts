@@ -25,7 +25,9 @@ async function atWork(isRepository = false) {
       if (isRepository) {
         git('init', '-q', '-b', 'main');
         git('add', 'package.json');
-        git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-qm', 'One');
+        const commit = ['-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '--allow-empty'];
+        git(...commit, '-m', 'One');
+        git(...commit, '-m', 'Two');
         git('worktree', 'add', '-q', '../harbor-two', '-b', 'two');
       }
       writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([folder]));
@@ -256,6 +258,12 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await page.locator('.branch-popup').waitFor();
   await press('Escape');
   await isIn(message);
+
+  // A key that leads to a list shows where, after a click too: at what is chosen there.
+  await press('Alt+9');
+  await page.locator('button.commit', { hasText: 'One' }).click();
+  await press('Alt+9', 'Alt+9');
+  await expect.poll(() => page.locator('button.commit:focus-visible .subject').allInnerTexts()).toEqual(['One']);
 });
 
 test('a second Shift+Escape, a closed menu and a report that comes under a dialog leave the shell its keys', async () => {

@@ -378,7 +378,9 @@ function enter(place: Place): boolean {
   if (!body) return false;
   if (isIn(body)) return true;
   const target = firstOf(body);
-  (target ?? body).focus({ preventScroll: true });
+  // After a click a key like Alt+1 is no reason for the browser to show by itself where it led.
+  const byKey = !document.documentElement.hasAttribute('data-pointing');
+  (target ?? body).focus({ preventScroll: true, ...(byKey && { focusVisible: true }) });
   if (target instanceof HTMLInputElement) target.select();
   return target !== undefined && document.activeElement === target;
 }
