@@ -12,7 +12,8 @@ const PUNCTUATION = /[!-/:-@[-`{-~]/;
 const WORD = /\w/;
 const MARKS = /[\\`[<*_~]|https?:\/\//;
 const AUTOLINK = /<((?:https?:\/\/|mailto:)[^\s<>]+)>/iy;
-const BARE_URL = /https?:\/\/[^\s<]+/y;
+/** No quote or bracket: in HTML, of which many a README has some, they end it. */
+const BARE_URL = /https?:\/\/[^\s<>"]+/y;
 /** They end the sentence, not the address. */
 const AFTER_URL = '.,;:!?\'")]';
 

@@ -85,6 +85,11 @@ describe('renderMarkdown', () => {
       '<HTTP://a> (https://b/c_d_e). xhttps://f https:// "http://g"',
       `<p>${a('HTTP://a')} (${a('https://b/c_d_e')}). xhttps://f https:// &quot;${a('http://g')}&quot;</p>`,
     ],
+    [
+      'addresses in HTML',
+      '<a href="https://a/b"><img src="http://c"></a>',
+      `<p>&lt;a href=&quot;${a('https://a/b')}&quot;&gt;&lt;img src=&quot;${a('http://c')}&quot;&gt;&lt;/a&gt;</p>`,
+    ],
     ['a sign of its own', 'a \0' + '0\0 `b`', '<p>a \ufffd0\ufffd <code>b</code></p>'],
   ])('%s', (_, source, html) => {
     expect(renderMarkdown(source)).toBe(html);
