@@ -377,10 +377,15 @@ test('lines indent and brackets close, also when one types faster than the edito
 });
 
 test('panes that show one file share its text and its undo, each at its own place', async () => {
-  const lines = Array.from({ length: 200 }, (_, at) => `line ${at}`).join('\n');
+  const lines = Array.from({ length: 200 }, (_, at) => `line ${at}${at ? '' : ' and on'.repeat(12)}`).join('\n');
   const { page } = await editing({ 'a.txt': lines, 'b.txt': 'b\n' });
+  await toStart(page);
+  await page.keyboard.press('End');
   await page.getByTitle('Split Right').first().click();
   const pane = (at: number) => page.locator('[data-pane-group]').nth(at);
+  // Half as wide it has no room for the caret, but one sees how the lines begin.
+  await pane(1).locator('.view-line', { hasText: 'line 3' }).first().waitFor();
+  expect(await pane(1).locator('.lines-content').evaluate((text) => text.style.left)).toBe('0px');
   await pane(1).locator('.view-line', { hasText: 'line 3' }).first().click();
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('typed');
