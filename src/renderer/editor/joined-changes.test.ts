@@ -59,6 +59,13 @@ test.each([
   ['a line being typed, and its last space', 'a = \nb\n', 'a = 1\nb\n', 'a =\nb\n', 'a = 1\nb\n'],
   ['a line being typed, and its layout', "a='b'\n", "a='b'+c\n", 'a = "b";\n', "a='b'+c\n"],
   ['a line being typed, and the space above it', 'a\n\n\n b\n', 'a\n\n\n bc\n', 'a\n\n b;\n', 'a\n\n\n bc\n'],
+  [
+    'an empty line in which one begins to type, and the layout of those above it',
+    'if( a ){\n  b = 1 ;\n  if(c){}\n  \n}\n',
+    'if( a ){\n  b = 1 ;\n  if(c){}\n  d\n}\n',
+    'if (a) {\n  b = 1\n  if (c) {\n  }\n}\n',
+    'if( a ){\n  b = 1 ;\n  if(c){}\n  d\n}\n',
+  ],
   ['a line being typed, and its depth', 'a\n  b\n', 'a\n  bc\n', 'a\nb\n', null],
   ['a line being typed, and what it says', 'a = "1"\n', 'a = "1" + b\n', 'a = 1\n', null],
   ['the same line', 'a\nb\n', 'a\nmine\n', 'a\ntheirs\n', null],

@@ -44,8 +44,10 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
     if (start === end) lines ??= bothAdded(here, there);
     const before = old.lines.slice(start, end);
     if (end === old.lines.length && !old.ended) lines ??= bothWentOn(before, here, there);
+    const theirsHere = found.filter((change) => change.start < end && change.end > start);
+    const asTheyWere = linesAfter(old.lines, theirsHere, start, end);
     // Who still types in a line is ahead of the formatter, which comes back after the next save.
-    if (isLaidOut(before, there) || isOnlyMoved(before, there, moved)) lines ??= here;
+    if (isLaidOut(before, there) || isLaidOut(before, asTheyWere) || isOnlyMoved(before, there, moved)) lines ??= here;
     if (!lines && !meeting) return null;
     if (meeting === 'both') lines ??= [...there, ...here];
     const [last, other] = !lines || others.length === 0 ? [my, their] : [their, my];
