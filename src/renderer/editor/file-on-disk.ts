@@ -219,10 +219,13 @@ export class FileOnDisk {
     tab.standing = tab.standing === 'undone' && joined !== theirs ? 'undone' : undefined;
     tab.baseline = theirs;
     tab.stamp = file.stamp;
-    if (joined !== tab.content) this.text.show(joined);
+    const isShown = joined !== tab.content;
+    if (isShown) this.text.show(joined);
     tab.content = joined;
     tab.dirty = joined !== theirs;
     this.kept.restart();
+    // The editor may spare a space there, and its places are no longer those of the file.
+    if (isShown) this.kept.note();
   }
 
   /** False: the folder is another worktree's by now, and the document is looked at again where its own has gone. */

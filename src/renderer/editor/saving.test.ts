@@ -385,6 +385,18 @@ test('a formatter that read an empty line makes the text before it, and takes no
   expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['text\none = 1', 'text\none = 1']);
 });
 
+test('what is typed behind a space that a formatter took away and the editor spared is kept in its line', async () => {
+  const [a] = await open('/a');
+  const shown = openTexts.get('/a')!;
+  const { replace } = shown;
+  shown.replace = (text) => replace(text.replace('one', 'one  '));
+  writeOutside('/a', 'one\ntwo');
+  await later(1_000);
+  a!.type('three', 'one  ');
+  await later(600);
+  expect(await keeper.versions('/a')).toMatchObject([{ content: 'one  three\ntwo' }]);
+});
+
 test('whenever a formatter reads and writes, each typed word stays, once', async () => {
   let seed = 1;
   const below = (end: number) => (seed = (seed * 48_271) % 2_147_483_647) % end;
