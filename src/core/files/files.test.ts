@@ -219,6 +219,7 @@ test.each(['bash', 'dash'])('what %s runs goes on as it began, whatever is saved
 test('a new link leads nobody out of the place of a file that was open, and links that were there before lead on', async () => {
   const repository = (folder: string) => execFileSync('git', ['init', '-q', folder]);
   const move = (path: string) => renameSync(path, `${path}.old`);
+  const relink = (target: string) => (rmSync(at('link.txt')), symlinkSync(target, at('link.txt')));
   const secret = join(base, 'outside.txt');
   mkdirSync(join(base, 'other'));
   writeFileSync(join(base, 'other/a.txt'), 'secret');
@@ -252,6 +253,10 @@ test('a new link leads nobody out of the place of a file that was open, and link
     ['a.txt', () => {}, () => (rmSync(at('a.txt')), symlinkSync('sub/a.txt', at('a.txt'))), true],
     ['sub/a.txt', () => {}, () => (move(at('sub')), symlinkSync('sub.old', at('sub'))), true],
     ['link.txt', () => symlinkSync('a.txt', at('link.txt')), () => {}, true],
+    // As where a branch has another version of what it leads to.
+    ['link.txt', () => symlinkSync('a.txt', at('link.txt')), () => relink('sub/a.txt'), true],
+    ['link.txt', () => symlinkSync('a.txt', at('link.txt')), () => relink(secret), false],
+    ['link.txt', () => symlinkSync(secret, at('link.txt')), () => relink(join(base, 'other/a.txt')), false],
     [
       'link.txt',
       () => symlinkSync('a.txt', at('link.txt')),

@@ -37,7 +37,7 @@ export function otherPlace(path: string, known: FilePlace, real = realPath(path)
   // Looked for anew it could be another one: a ".git" can be taken away as well.
   const now = placeOf(path, real, known.top !== null && inside(path, known.top) ? known.top : undefined);
   const isKnown = [known.path, path].includes(now.path) || real === known.path;
-  return isKnown || (path === known.path && isInReach(known, now.path)) ? null : now;
+  return isKnown || isInReach(path, known.top, now.path) ? null : now;
 }
 
 /**
@@ -45,8 +45,8 @@ export function otherPlace(path: string, known: FilePlace, real = realPath(path)
  * folder can write what lies there. But not what is hidden, as the agents' own settings are, nor git's hooks under any
  * name. Each link on the way has to keep to that: the next one may be somebody else's.
  */
-function isInReach({ path, top }: FilePlace, now: string): boolean {
-  if (top === null) return false;
+function isInReach(path: string, top: string | null, now: string): boolean {
+  if (top === null || !inside(path, top)) return false;
   const realTop = realPath(top);
   for (let links = 0; links < MAX_LINKS; links++) {
     const link = firstLink(top, path);
