@@ -5,6 +5,7 @@ import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path
 import type { FilePlace } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { inside } from '../../shared/paths.ts';
+import { inFolder } from './documents.ts';
 import { failure, NO_PATH, OUTSIDE } from './failure.ts';
 import { entryAt, otherPlace, placeOf } from './places.ts';
 import { realPath, type Roots } from './roots.ts';
@@ -117,9 +118,11 @@ export async function rename(roots: Roots, from: string, to: string): Promise<Ou
     const itself = taken?.ino === old.ino && taken.dev === old.dev && from.toLowerCase() === to.toLowerCase();
     if (taken && !itself) return { ok: false, error: `${basename(to)} exists already.` };
     const known = dirname(from) === dirname(to) ? undefined : left.get(to);
-    const other = known && otherPlace(to, known, entryAt(to));
+    const place = entryAt(to);
+    const other = known && otherPlace(to, known, place);
     if (other) return { ok: false, error: `${basename(to)} would come to ${other.path} now.` };
     if (itself) renameSync(from, to);
+    else if (known) await inFolder(dirname(place), (folder) => moveTo(from, join(folder, basename(place))));
     else await moveTo(from, to);
     return { ok: true };
   } catch (error) {

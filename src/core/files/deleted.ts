@@ -1,7 +1,8 @@
 import { lstat, open, readFile, readlink, rm, symlink } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { FilePlace } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { inFolder } from './documents.ts';
 import { encodingOf } from './encodings.ts';
 import { failure } from './failure.ts';
 import { entryAt, otherPlace, placeOf } from './places.ts';
@@ -37,10 +38,13 @@ export async function restoreDeleted(path: string): Promise<Outcome> {
   const file = kept.get(path);
   if (!file) return { ok: false, error: `${basename(path)} is in the system Trash.` };
   try {
-    const other = otherPlace(path, file.place, entryAt(path));
+    const place = entryAt(path);
+    const other = otherPlace(path, file.place, place);
     if (other) return { ok: false, error: `${basename(path)} would come to ${other.path} now.` };
-    if (file.isLink) await symlink(file.bytes, path);
-    else await write(path, file);
+    await inFolder(dirname(place), (folder) => {
+      const target = join(folder, basename(place));
+      return file.isLink ? symlink(file.bytes, target) : write(target, file);
+    });
   } catch (error) {
     return { ok: false, error: failure(path, 'restored', error) };
   }

@@ -23,7 +23,7 @@ import type { Added, FileContent, FilePlace, FileStamp, Saved, TextStamp } from 
 import { Turns } from '../../shared/turns.ts';
 import { recordAt } from '../git/checkout-folder.ts';
 import { isDiskAway, noteDisk } from './disks.ts';
-import { decode, encode, encodingOf } from './encodings.ts';
+import { bytesOf, decode, encode, encodingOf } from './encodings.ts';
 import { failure, NO_PATH } from './failure.ts';
 import { isScript, languageFor, mediaFor } from './kinds.ts';
 import { isInWorktree, isOpenedAt, otherPlace, placeOf } from './places.ts';
@@ -144,13 +144,24 @@ const elsewhere = (path: string, place: FilePlace) => `${basename(path)} leads t
 /** Opens what lies there, and nothing to which a link leads that came a moment ago. */
 async function openAt(real: string): Promise<FileHandle> {
   for (let look = 1; look <= MAX_LOOKS; look++) {
-    const file = await open(real);
+    const file = await open(bytesOf(real));
     if (isOpenedAt(file.fd, real)) return file;
     // Many programs move a file away before they write it anew.
     await file.close();
     await delay(REST);
   }
   throw new Error('it is being moved');
+}
+
+/**
+ * Works in a folder as it was opened, where the system tells it: its path may lead elsewhere from one step to the next.
+ * @param real without a link on the way
+ */
+export async function inFolder<T>(real: string, job: (folder: string) => Promise<T>): Promise<T> {
+  return using(await openAt(real), ({ fd }) => {
+    const opened = `/proc/self/fd/${fd}`;
+    return job(existsSync(`${opened}/.`) ? opened : real);
+  });
 }
 
 /** The saves of one file, one after the other. */
@@ -288,12 +299,8 @@ class Replacement {
     }
   }
 
-  /** By the opened folder, where the system tells it: its path may lead elsewhere from one step to the next. */
-  async #inFolder<T>(job: (target: string, temporary: string) => Promise<T>): Promise<T> {
-    const path = dirname(this.target);
-    return using(await openAt(path), async ({ fd }) => {
-      const opened = `/proc/self/fd/${fd}`;
-      const folder = existsSync(`${opened}/.`) ? opened : path;
+  #inFolder<T>(job: (target: string, temporary: string) => Promise<T>): Promise<T> {
+    return inFolder(dirname(this.target), async (folder) => {
       const temporary = join(folder, `${TEMPORARY}${process.pid}-${randomBytes(6).toString('hex')}`);
       try {
         return await job(join(folder, basename(this.target)), temporary);

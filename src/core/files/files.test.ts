@@ -20,6 +20,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { core } from '../core.ts';
 import { files } from './files.ts';
 
 let base: string;
@@ -293,22 +294,32 @@ test('a new link leads nobody out of the place of a file that was open, and link
   }
 });
 
-test('a folder that is now a link and now none leads no text out, and none in', async () => {
+/** Has a folder be now itself and now a link, until the test ends. */
+async function keepSwapping(folder: string, elsewhere: string): Promise<void> {
   const swap = `
     const { renameSync, symlinkSync } = require('node:fs');
     const [folder, elsewhere] = process.argv.slice(1);
+    const move = (from, to) => {
+      // Whoever misses the folder may have made it.
+      try { renameSync(from, to); } catch {}
+    };
     symlinkSync(elsewhere, folder + '.link');
     for (;;) {
-      renameSync(folder, folder + '.own'), renameSync(folder + '.link', folder);
-      renameSync(folder, folder + '.link'), renameSync(folder + '.own', folder);
+      move(folder, folder + '.own'), move(folder + '.link', folder);
+      move(folder, folder + '.link'), move(folder + '.own', folder);
     }`;
+  const swapping = spawn(process.execPath, ['-e', swap, folder, elsewhere], { stdio: 'ignore' });
+  onTestFinished(() => void swapping.kill());
+  await expect.poll(() => existsSync(`${folder}.own`)).toBe(true);
+}
+
+test('a folder that is now a link and now none leads no text out, and none in', async () => {
   // Some disks take these for one, and this is none of them.
   const [folder, other] = [at('.OWN'), at('.own')];
   for (const one of [folder, other]) (mkdirSync(one), writeFileSync(join(one, 'a.sh'), 'text'));
   const path = join(folder, 'a.sh');
   const { place } = await files.readFile(path);
-  const swapping = spawn(process.execPath, ['-e', swap, folder, other], { stdio: 'ignore' });
-  onTestFinished(() => void swapping.kill());
+  await keepSwapping(folder, other);
   let last = 'text';
   let saves = 0;
   for (let round = 0; round < 200 || saves === 0; round++) {
@@ -320,6 +331,36 @@ test('a folder that is now a link and now none leads no text out, and none in', 
   }
   expect(readdirSync(other)).toEqual(['a.sh']);
   expect(readFileSync(join(other, 'a.sh'), 'utf8')).toBe('text');
+});
+
+test('nor does what is taken back come to where such a link leads', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: root });
+  for (const name of ['own', '.hidden', 'new']) mkdirSync(at(name));
+  const names = Array.from({ length: 25 }, (_, at) => `${at}`);
+  const changed = names.slice(0, 5).map((name) => at(`own/changed ${name}`));
+  for (const path of changed) writeFileSync(path, 'committed');
+  git('init', '-q'), git('add', '.'), git('commit', '-qm', 'All');
+  for (const path of changed) writeFileSync(path, 'text');
+  const checkout = await core.gitOpen(root);
+  const rollbacks = [];
+  for (const path of changed) rollbacks.push(await checkout.gitRollback([path]));
+  for (const name of names) {
+    for (const what of ['deleted', 'moved']) writeFileSync(at(`own/${what} ${name}`), 'text');
+    await files.keepDeleted(at(`own/deleted ${name}`));
+    rmSync(at(`own/deleted ${name}`));
+    await files.paste([at(`own/moved ${name}`)], at('new'), true);
+  }
+  await keepSwapping(at('own'), '.hidden');
+  for (const name of names) {
+    while (!(await files.restoreDeleted(at(`own/deleted ${name}`))).ok);
+    while (!(await files.rename(at(`new/moved ${name}`), at(`own/moved ${name}`))).ok);
+  }
+  // In a moment without the folder this makes one, and then nobody has the others any more.
+  for (const done of rollbacks)
+    for (let tries = 0; tries < 10; tries++)
+      if (done.ok && (await checkout.gitPutBack(done.replaced).catch(() => null))?.ok) break;
+  expect(readdirSync(at('.hidden'))).toEqual([]);
 });
 
 test('nothing that another program writes at the same time is lost', async () => {

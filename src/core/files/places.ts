@@ -7,6 +7,7 @@ import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import type { FilePlace } from '../../shared/files.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { isCheckout, recordAt } from '../git/checkout-folder.ts';
+import { textOf } from './encodings.ts';
 import { MAX_LINKS, realPath } from './roots.ts';
 
 let opened: string[] = [];
@@ -91,7 +92,7 @@ const plain = (path: string) => path.normalize().toLowerCase();
 export function isOpenedAt(descriptor: number, real: string): boolean {
   let found: string;
   try {
-    found = readlinkSync(`/proc/self/fd/${descriptor}`);
+    found = textOf(readlinkSync(`/proc/self/fd/${descriptor}`, { encoding: 'buffer' }));
   } catch {
     // Only Linux tells.
     return true;

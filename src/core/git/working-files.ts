@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto';
-import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { constants } from 'node:fs';
+import { lstat, mkdir, open, readFile, readlink, rm, symlink } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import type { ReplacedFile, WorkingFile } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { inFolder } from '../files/documents.ts';
 import { bytesOf } from '../files/encodings.ts';
 import { BadArgument, pathArgument } from './arguments.ts';
 import { restoreEntries } from './index-entries.ts';
@@ -60,24 +62,31 @@ export async function putBackFiles(repository: Repository, replaced: ReplacedFil
     const again = await restoreEntries(repository, versions('after'), versions('before'));
     if (!again.ok) return again;
   }
-  for (const { name, before } of files) {
-    const path = place(repository, name);
-    if (!before) {
-      await rm(path, { force: true });
-      continue;
-    }
-    const content = contents.get(before.blob)!;
-    await mkdir(dirname(path.toString()), { recursive: true });
-    if (before.mode === LINK) {
-      await rm(path, { force: true });
-      await symlink(content, path);
-      continue;
-    }
-    if ((await modeOf(repository, name)) === LINK) await rm(path);
-    await writeFile(path, content);
-    await chmod(path, before.mode === '100755' ? 0o755 : 0o644);
+  for (const { name, before, after } of files) {
+    if (!before && !after) continue;
+    const path = join(repository.root, name);
+    if (before) await mkdir(bytesOf(dirname(path)), { recursive: true });
+    // A folder on the way may become a link at any moment.
+    await inFolder(dirname(path), (folder) =>
+      putBack(bytesOf(join(folder, basename(path))), before, before && contents.get(before.blob)!),
+    );
   }
   return { ok: true };
+}
+
+async function putBack(path: Buffer, file: WorkingFile | null, content: Buffer | null): Promise<void> {
+  const isPlain = file !== null && file.mode !== LINK;
+  if (!isPlain || (await lstat(path).catch(() => null))?.isSymbolicLink()) await rm(path, { force: true });
+  if (content === null) return;
+  if (!isPlain) return symlink(content, path);
+  const { O_WRONLY, O_CREAT, O_TRUNC, O_NOFOLLOW } = constants;
+  const written = await open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);
+  try {
+    await written.writeFile(content);
+    await written.chmod(file.mode === '100755' ? 0o755 : 0o644);
+  } finally {
+    await written.close();
+  }
 }
 
 async function isStill(repository: Repository, name: string, file: WorkingFile | null): Promise<boolean> {
