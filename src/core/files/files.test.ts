@@ -3,6 +3,7 @@ import {
   appendFileSync,
   chmodSync,
   existsSync,
+  lchownSync,
   linkSync,
   lstatSync,
   mkdirSync,
@@ -274,6 +275,13 @@ test('a new link leads nobody out of the place of a file that was open, and link
       false,
     ],
   ];
+  const putByAnother = () => {
+    rmSync(at('a.txt'));
+    symlinkSync('sub/a.txt', at('a.txt'));
+    lchownSync(at('a.txt'), 65_534, 65_534);
+  };
+  // Only root can play another user, who may write in the folder and in none below it.
+  if (process.getuid!() === 0) cases.push(['a.txt', () => {}, putByAnother, false]);
   for (const [index, [path, prepare, change, isFollowed]] of cases.entries()) {
     for (const left of [root, `${root}.old`]) rmSync(left, { recursive: true, force: true });
     mkdirSync(at('sub'), { recursive: true });

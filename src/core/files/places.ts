@@ -52,6 +52,7 @@ function isInReach(path: string, top: string | null, now: string): boolean {
   for (let links = 0; links < MAX_LINKS; links++) {
     const link = firstLink(top, path);
     if (link === null) return path === now;
+    if (!isOurs(link)) return false;
     const folder = dirname(link);
     const target = movedPath(resolve(folder, readlinkSync(link)), realTop, top);
     path = target + path.slice(link.length);
@@ -59,6 +60,9 @@ function isInReach(path: string, top: string | null, now: string): boolean {
   }
   return false;
 }
+
+/** Another user may write in this folder alone, and in none below it. */
+const isOurs = (link: string): boolean => [0, process.getuid?.()].includes(lstatSync(link).uid);
 
 function firstLink(top: string, path: string): string | null {
   let at = top;
