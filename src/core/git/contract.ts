@@ -31,7 +31,8 @@ export interface GitOperations {
   gitMissingPrograms(): Promise<ProgramsOf[]>; // which files should go through, but that nobody has allowed
   gitCommitVariables(): Promise<Outcome<{ env: Record<string, string> }>>; // for whoever runs `git commit` itself
   gitBranches(): Promise<BranchInfo[]>;
-  gitMadeCommit(said: string, amended: boolean, branch: string | null): Promise<Made | null>; // by what `git commit` has printed
+  // By what `git commit` has printed, and what was staged for it.
+  gitMadeCommit(said: string, amended: boolean, branch: string | null, staged: string[] | null): Promise<Made | null>;
   gitNeedShown(branch: string | null, staged: string[] | null): Promise<Outcome>; // refused where there is more by now
   gitStanding(): Promise<Standing>; // for whoever moves HEAD next
   gitLeftAt(operation: Moving, begun: Standing): Promise<string | null>; // once it has ended; null: not known

@@ -9,23 +9,45 @@ const TOLD = /^\[[^\]\n]* ([0-9a-f]{4,64})\] /gm;
  * Which commit `git commit` has made, from what it said. HEAD does not tell: an agent may have committed in the instant
  * after.
  * @param branch the one that it was for
+ * @param staged the files that were to be in it
  */
 export async function madeCommit(
   repository: Repository,
   said: string,
   amended: boolean,
   branch: string | null,
+  staged: string[] | null,
 ): Promise<Made | null> {
   const short = [...said.matchAll(TOLD)].at(-1)?.[1] ?? 'HEAD';
   const made = await revParse(repository, `${short}^{commit}`);
   if (made === null) return null;
   const elsewhere = await strayedTo(repository, made, branch);
   const where = elsewhere === null ? {} : { elsewhere };
-  if (!amended) return { made, before: await revParse(repository, `${made}^`), ...where };
+  const before = amended ? await amendedBy(repository, made) : await revParse(repository, `${made}^`);
+  return { made, before, ...where, ...(await unlikeStaged(repository, before, made, staged)) };
+}
+
+async function amendedBy(repository: Repository, made: string): Promise<string | null> {
   const past = await repository.read(['rev-list', '--walk-reflogs', '--max-count=100', 'HEAD'], { none: /^/ });
   const stood = past.split('\n');
   const at = stood.indexOf(made);
-  return { made, before: (at >= 0 && stood[at + 1]) || null, ...where };
+  return (at >= 0 && stood[at + 1]) || null;
+}
+
+/** Git takes what is staged once the hooks are done: an agent may have reset the index by then, or added to it. */
+async function unlikeStaged(
+  repository: Repository,
+  before: string | null,
+  made: string,
+  staged: string[] | null,
+): Promise<Pick<Made, 'lacks' | 'along'>> {
+  if (!staged || before === null) return {};
+  const compare = ['diff-tree', '-r', '--name-only', '--no-renames', '--ignore-submodules=none', '-z', before, made];
+  const held = await repository.readNames(compare);
+  const [known, taken] = [new Set(staged), new Set(held)];
+  const lacks = [...known].filter((name) => !taken.has(name));
+  const along = held.filter((name) => !known.has(name));
+  return { ...(lacks.length > 0 && { lacks }), ...(along.length > 0 && { along }) };
 }
 
 /** While hooks run an agent can make a branch where this one stands, and switch: git then commits to that. */

@@ -73,7 +73,7 @@ export async function commit(
     .trim();
   if (outcome.cancelled) return failure(['The commit was stopped.', output].filter(Boolean).join('\n\n'));
   if (outcome.code !== 0) return failure(output || `git commit exited with code ${outcome.code ?? 'unknown'}.`);
-  const made = await git.gitMadeCommit(output, amend, branch);
+  const made = await git.gitMadeCommit(output, amend, branch, staged);
   return made
     ? { ok: true, output, ...made }
     : failure(`git says that it has committed, but has no commit.\n\n${output}`);

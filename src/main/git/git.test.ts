@@ -267,6 +267,29 @@ test('a commit goes to the branch that was shown, with no more than was shown', 
   expect(await run('prod', ['theirs.ts'])).toMatchObject({ ok: true, elsewhere: 'theirs' });
 });
 
+test('a commit tells what others have staged and unstaged while its hooks ran', async () => {
+  const run = (staged: string[], amend = false) => commit(core, git, tasks.stream, 'mine', { amend, staged });
+  const meanwhile = (script: string) => {
+    scratch.write('.git/hooks/pre-commit', `#!/bin/sh\n${script}\n`);
+    chmodSync(join(scratch.root, '.git/hooks/pre-commit'), 0o755);
+  };
+  const stageMine = (text: string) => {
+    scratch.write('a.ts', text);
+    scratch.git('add', 'a.ts');
+  };
+  meanwhile('git add a.ts');
+  stageMine('mine');
+  const plain = await run(['a.ts']);
+  expect([plain.ok, 'lacks' in plain, 'along' in plain]).toEqual([true, false, false]);
+  meanwhile('echo theirs > theirs.ts; git add theirs.ts');
+  stageMine('more');
+  expect(await run(['a.ts'], true)).toMatchObject({ ok: true, along: ['theirs.ts'] });
+  meanwhile('git reset --quiet');
+  stageMine('most');
+  // The page names each file twice, for it may have been moved.
+  expect(await run(['a.ts', 'a.ts'])).toMatchObject({ ok: true, lacks: ['a.ts'] });
+});
+
 test('a commit that ends a merge overlooks nothing unasked', async () => {
   scratch.git('branch', 'topic');
   scratch.commit('ours', { 'a.ts': 'ours' });

@@ -379,7 +379,7 @@ export class Commit {
       return false;
     }
 
-    const { made, before, elsewhere } = outcome;
+    const { made, before, elsewhere, lacks, along } = outcome;
     const { lent } = draft;
     const undo = async () => {
       const undone = await git.reset('soft', before!, made);
@@ -402,7 +402,17 @@ export class Commit {
       this.reports.show(text, true, outcome.output, undefined, requests);
       return false;
     }
-    this.reports.show(amend ? 'Commit amended' : 'Committed', false, outcome.output, undefined, requests);
+    const told = amend ? 'Commit amended' : 'Committed';
+    if (lacks) {
+      const text = `${told} without ${this.gitActions.pathSummary(lacks)}, which somebody has unstaged meanwhile.`;
+      this.reports.show(text, true, [...lacks, '', outcome.output].join('\n'), undefined, requests);
+      return false;
+    }
+    // A hook may have added them, as formatters do.
+    const more = along ? `, and along with it ${this.gitActions.pathSummary(along)}, staged meanwhile` : '';
+    const detail = [...(along ? [...along, ''] : []), outcome.output].join('\n');
+    this.reports.show(told + more, false, detail, undefined, requests);
+    if (along) this.reports.hold();
     return true;
   }
 

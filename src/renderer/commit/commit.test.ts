@@ -88,6 +88,20 @@ test('a commit that has gone to another branch is told as that, and not pushed',
   expect([app.commit.draft.message, done]).toEqual(['', []]);
 });
 
+test.each([
+  [{ lacks: ['a.ts'] }, 'Committed without a.ts, which somebody has unstaged meanwhile.', []],
+  [{ along: ['b.ts', 'c.ts'] }, 'Committed, and along with it b.ts and 1 more, staged meanwhile', ['push in /one']],
+])('a commit with %j says so, and is pushed only if it holds all that it was to hold', async (unlike, text, pushed) => {
+  const done: string[] = [];
+  const app = await open(done);
+  Object.assign(tarvik.git, { commit: async () => ({ ok: true, output: '', made: 'after', ...unlike }) });
+  await app.commit.commit(false);
+  expect(app.reports.current?.text).toBe(text);
+  app.commit.draft.message = 'again';
+  await app.commit.commit(true);
+  expect(done).toEqual(pushed);
+});
+
 test('what was ticked right before goes along, and nothing is committed without it', async () => {
   const done: string[] = [];
   const app = await open(done);
