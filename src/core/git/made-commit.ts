@@ -28,10 +28,15 @@ export async function madeCommit(
 }
 
 async function amendedBy(repository: Repository, made: string): Promise<string | null> {
-  const past = await repository.read(['rev-list', '--walk-reflogs', '--max-count=100', 'HEAD'], { none: /^/ });
-  const stood = past.split('\n');
+  const stood = await past(repository, 'HEAD');
   const at = stood.indexOf(made);
   return (at >= 0 && stood[at + 1]) || null;
+}
+
+/** Where it has stood, newest first. */
+async function past(repository: Repository, ref: string): Promise<string[]> {
+  const walk = ['rev-list', '--walk-reflogs', '--max-count=100', ref, '--'];
+  return (await repository.read(walk, { none: /^/ })).split('\n');
 }
 
 /** Git takes what is staged once the hooks are done: an agent may have reset the index by then, or added to it. */
@@ -53,7 +58,10 @@ async function unlikeStaged(
 /** While hooks run an agent can make a branch where this one stands, and switch: git then commits to that. */
 async function strayedTo(repository: Repository, made: string, branch: string | null): Promise<string | null> {
   if (branch === null || branch === 'HEAD') return null;
-  if (await repository.test(['merge-base', '--is-ancestor', made, `refs/heads/${branch}`])) return null;
+  const ref = `refs/heads/${branch}`;
+  if (await repository.test(['merge-base', '--is-ancestor', made, ref])) return null;
+  // A hook that runs after it may have amended it already, or an agent.
+  if ((await past(repository, ref)).includes(made)) return null;
   const holders = ['for-each-ref', `--contains=${made}`, '--format=%(refname:lstrip=2)', 'refs/heads/'];
   return (await repository.read(holders)).split('\n')[0] || 'HEAD';
 }

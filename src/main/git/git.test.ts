@@ -265,6 +265,15 @@ test('a commit goes to the branch that was shown, with no more than was shown', 
   chmodSync(join(scratch.root, '.git/hooks/pre-commit'), 0o755);
   scratch.git('add', 'theirs.ts');
   expect(await run('prod', ['theirs.ts'])).toMatchObject({ ok: true, elsewhere: 'theirs' });
+  // A hook puts a stamp into each commit.
+  rmSync(join(scratch.root, '.git/hooks/pre-commit'));
+  const amend = 'STAMPED=1 git commit --quiet --amend --allow-empty --message stamped';
+  scratch.write('.git/hooks/post-commit', `#!/bin/sh\n[ "$STAMPED" ] || ${amend}\n`);
+  chmodSync(join(scratch.root, '.git/hooks/post-commit'), 0o755);
+  scratch.write('a.ts', 'stamped');
+  scratch.git('add', 'a.ts');
+  expect(await run('theirs', ['a.ts'])).not.toHaveProperty('elsewhere');
+  expect(scratch.git('log', '-1', '--format=%s')).toBe('stamped');
 });
 
 test('a commit tells what others have staged and unstaged while its hooks ran', async () => {
