@@ -239,7 +239,8 @@ export class GitHub {
     if (status?.upstream === there) {
       if (!status.behind) return;
       if (!status.ahead) return this.remotes.pull();
-      return this.notice.refuse(`${branch} is not as it is on GitHub: both have gone on.`);
+      const how = `Pull to merge them, or reset ${branch} to the newest commit in the log of ${there}.`;
+      return this.notice.refuse(`${branch} is not as it is on GitHub: both have gone on. ${how}`);
     }
     // One that tracks nothing is taken as it is.
     const [mine, theirs] = await Promise.all([git.revParse('HEAD'), git.revParse(`refs/remotes/${there}`)]);
