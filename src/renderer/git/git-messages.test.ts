@@ -7,6 +7,13 @@ test.each([
   ['', 'Pushing', 'Pushing failed'],
   ['hint: first\nfatal: refusing to fetch\n', 'Fetching', 'Could not fetch: refusing to fetch'],
   ["Preparing worktree (new branch 'a')\nfatal: bad", 'Create worktree', 'Could not create worktree: bad'],
+  ["warning: refname 'a' is ambiguous.\nerror: bad", 'Checkout', 'Could not checkout: bad'],
+  ['warning: only this', 'Checkout', 'Could not checkout: only this'],
+  [
+    "error: Entry 'lib/a' not uptodate. Cannot merge.\nerror: Cannot update submodule:\n\tlib\n\nAborting",
+    'Checkout',
+    'Uncommitted changes inside a submodule are in the way. Commit or stash them there first.',
+  ],
   ['hint: only this', 'Commit', 'Could not commit: hint: only this'],
   ['formatting...\nno ticket number\n', 'Continue', 'Could not continue: no ticket number'],
   ['formatting...\n[error] a.js: bad\n[error] > 1 | (\nb.js 7ms (unchanged)', 'Commit', 'Could not commit: a.js: bad'],

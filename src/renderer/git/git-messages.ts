@@ -13,6 +13,10 @@ const KNOWN: Known[] = [
     /would be overwritten by merge|local changes.*would be overwritten/i,
     'Uncommitted changes here would be overwritten. Commit or stash them first.',
   ],
+  [
+    /cannot update submodule/i,
+    'Uncommitted changes inside a submodule are in the way. Commit or stash them there first.',
+  ],
   [/^CONFLICT \(/m, 'Stopped at conflicts. Resolve them to continue.'],
   [
     /cannot (rebase|pull with rebase): (you have unstaged|your index contains)/i,
@@ -91,7 +95,9 @@ export function shortGitError(error: string | undefined, running: string): strin
   // The hooks of a commit print what they do before one of them refuses, and perhaps what went well after that. What goes
   // on ends in a commit, too.
   const refused = () => said.find((line) => /^(error\b|\[error\])/i.test(line)) ?? said.at(-1);
-  const reason = (['Commit', 'Continue'].includes(running) ? refused() : said[0]) ?? text;
+  // Git warns first, and then says why it has stopped.
+  const first = () => said.find((line) => !/^warning:/i.test(line)) ?? said[0];
+  const reason = (['Commit', 'Continue'].includes(running) ? refused() : first()) ?? text;
   const point = reason.replace(/^(((fatal|error|warning|remote):|\[error\])\s*)+/i, '');
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
