@@ -1,4 +1,5 @@
 import './components/second-press.ts';
+import './keyboard/held-down.ts';
 import { mount } from 'svelte';
 import App from './App.svelte';
 import { blinkCaret } from './caret-blink.ts';

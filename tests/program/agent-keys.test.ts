@@ -129,6 +129,40 @@ test('whoever goes to an agent is there at once', async () => {
     await expect.poll(() => where(page), { message: way, timeout: 10_000 }).toBe(agent);
   }
   expect(isAnswered()).toBe(false);
+  // Nothing moves, and nothing asks.
+  await press('Enter');
+  await expect.poll(isAnswered).toBe(true);
+  await page.locator('.workspaces .question').waitFor({ state: 'detached' });
+  await page.locator('.workspaces .open', { hasText: 'main' }).press('Enter');
+  await expect.poll(() => where(page)).toBe(agent);
+});
+
+test('the Enter that leads to an agent answers nothing there, held or pressed twice', async () => {
+  const { page, press, goTo, agent, isAnswered } = await besideAQuestion('two');
+  const card = page.locator('.workspaces .open', { hasText: 'main' });
+  const ways: [string, () => Promise<unknown>][] = [
+    ['twice', () => press('Enter', 'Enter')],
+    ['held', () => Promise.all(Array.from({ length: 20 }, () => page.keyboard.down('Enter')))],
+  ];
+  await card.evaluate((button) => {
+    button.addEventListener('click', () => (button.dataset.presses = `${button.dataset.presses ?? ''}.`));
+  });
+  for (const [way, enter] of ways) {
+    await goTo('two');
+    await page.locator('.branch-widget .widget', { hasText: 'two' }).waitFor();
+    await inShell(page);
+    await card.evaluate((button) => (button.dataset.presses = ''));
+    await card.focus();
+    await enter();
+    if (way === 'held') expect(await card.getAttribute('data-presses')).toBe('.');
+    await expect.poll(() => where(page), { message: way }).toBe(agent);
+    // As long as the key is down.
+    if (way === 'held') await page.keyboard.down('Enter').then(() => page.keyboard.up('Enter'));
+    await press('Shift');
+    expect([way, isAnswered()]).toEqual([way, false]);
+  }
+  await press('Enter');
+  await expect.poll(isAnswered).toBe(true);
 });
 
 test('whoever has gone on before the window is there writes on, in what they meant', async () => {

@@ -1,14 +1,38 @@
 /** A key that is held down presses itself again and again: that says nothing more. */
 let isHeld = false;
 
-function note({ repeat }: KeyboardEvent): void {
+/** Presses of Enter with less than that (ms) between them are one act: whoever goes on so has not looked. */
+const SERIES = 500;
+/** What they began on, and when the last one was pressed; null: a question in a frame, which hears its keys itself. */
+let enter: { on: EventTarget | null; last: number } = { on: null, last: -Infinity };
+let isInFrame = false;
+
+function note(event: KeyboardEvent): void {
+  const { key, repeat, timeStamp, target } = event;
   isHeld = repeat;
   // Its end may be heard by another window.
   if (repeat) setTimeout(() => (isHeld = false));
+  if (!event.isTrusted) return;
+  if (key !== 'Enter') return endSeries();
+  const goesOn = repeat || timeStamp - enter.last < SERIES;
+  enter = { on: goesOn ? enter.on : target, last: timeStamp };
+  // What the press has led to, be it a question or a text, is not for the same one. Nor is what a button shows next.
+  if (!repeat || (target === enter.on && !(target instanceof HTMLButtonElement))) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
+
+const endSeries = (): void => void (enter.last = -Infinity);
 
 // Before all else that listens for keys.
 addEventListener('keydown', note, true);
+addEventListener('pointerdown', endSeries, true);
+addEventListener('blur', () => (isInFrame = document.activeElement instanceof HTMLIFrameElement));
+addEventListener('focus', ({ timeStamp }) => isInFrame && (enter = { on: null, last: timeStamp }));
 
 /** Runs for a press, and not for those that follow while the key is held. */
 export const once = (run: () => unknown) => () => (isHeld ? undefined : run());
+
+/** It is the second half of a double Enter, whose first one has only led here. */
+export const isSecondEnter = ({ key, target, isTrusted }: KeyboardEvent): boolean =>
+  isTrusted && key === 'Enter' && target !== enter.on;

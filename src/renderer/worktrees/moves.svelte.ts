@@ -210,7 +210,10 @@ export class Moves {
     asked: Asked = null,
   ): Promise<void> {
     const isHere = root === this.folder.workspace?.rootPath && root === this.#here?.now;
-    if (isHere && this.folder.target === null) return;
+    if (isHere && this.folder.target === null) {
+      if (asked !== null) this.keyboard.givePane(undefined, asked);
+      return;
+    }
     // Within one repository the device, the variant and the consoles stay with the developer.
     const repository = this.folder.workspace?.repository;
     let sameRepository =
