@@ -181,8 +181,25 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   const idle = `${project.root}-idle`;
   project.git('worktree', 'add', '-b', 'idle', idle);
   const switched = call('open_worktree', { worktree: 'idle', reason: 'It belongs there.', message: 'look around' });
+  // Whoever has agreed goes on to write a message while the window is on its way, and stays there.
+  await page.evaluate(() => {
+    const { tarvik } = window as unknown as { tarvik: Record<string, (folder: string) => Promise<unknown>> };
+    const open = tarvik['openFolder']!;
+    tarvik['openFolder'] = async (folder) => {
+      await new Promise<void>((letCome) => Object.assign(window, { letCome }));
+      return open(folder);
+    };
+  });
   await answerWith(box.getByRole('button', { name: 'Switch' }));
+  await page.waitForFunction(() => !document.querySelector('dialog:modal'));
+  await page.keyboard.press('Alt+0');
+  await page.waitForFunction(() => 'letCome' in window);
+  await page.keyboard.type('Go ');
+  await page.evaluate(() => (window as unknown as { letCome(): void }).letCome());
   expect((await switched).text).toContain('with Claude Code started there and given the message.');
+  await page.keyboard.type('on');
+  const message = page.getByRole('textbox', { name: 'Commit message' });
+  await expect.poll(() => message.inputValue()).toBe('Go on');
   const lines = readFileSync(heard, 'utf8').trim().split('\n');
   expect(lines.map((line) => JSON.parse(line)).filter(({ args, cwd }) => args && cwd === idle)).toHaveLength(1);
 });

@@ -9,6 +9,7 @@ import { inside } from '../../shared/paths.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Runs } from '../tasks/runs.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -28,6 +29,7 @@ const told = (note: string): MoveOutcome => ({ ok: true, note });
 export class AgentRequests {
   constructor(
     private folder: Folder,
+    private keyboard: Keyboard,
     private docks: Docks,
     private worktrees: Worktrees,
     private terminals: Terminals,
@@ -71,8 +73,10 @@ export class AgentRequests {
   }
 
   async move(move: WorktreeMove): Promise<MoveOutcome> {
+    // The developer has agreed to it. Whoever has gone on to write elsewhere since stays there.
+    const asked = this.keyboard.answeredAt;
     try {
-      return await (move.kind === 'open' ? this.#open(move) : this.#make(move));
+      return await (move.kind === 'open' ? this.#open(move, asked) : this.#make(move, asked));
     } catch (error) {
       return refuse(failureText(error) || 'Tarvik could not do that.');
     }
@@ -96,30 +100,30 @@ export class AgentRequests {
     return (agentById(config?.agent ?? '') ?? AGENTS[0]!).id;
   }
 
-  async #open({ path, message, agent: asked }: Open): Promise<MoveOutcome> {
+  async #open({ path, message, agent: wanted }: Open, asked: number): Promise<MoveOutcome> {
     const place = this.#rowAt(path);
     if (!place) return refuse('That worktree is no longer open in Tarvik.');
     const { group, row } = place;
     const title = worktreeTitle(row);
-    const show = () => this.moves.openProject(group.entry, row);
-    const find = () => this.terminals.agentsOn(row).find(({ agent }) => asked === undefined || agent === asked);
+    const show = () => this.moves.openProject(group.entry, row, asked);
+    const find = () => this.terminals.agentsOn(row).find(({ agent }) => wanted === undefined || agent === wanted);
     if (message === undefined) {
       await show();
       // Its folder may have gone, or the developer has moved on.
       if (!inside(this.folder.workspace?.rootPath ?? '', path)) return refuse('Tarvik could not switch.');
       const there = find();
-      if (there) await this.agents.revealAgentShell(there.id);
+      if (there) await this.agents.revealAgentShell(there.id, asked);
       return told(`Tarvik shows ${title} now.`);
     }
     await this.terminals.look();
     const there = find();
-    const agent = there?.agent ?? (await this.#agentFor(path, asked));
+    const agent = there?.agent ?? (await this.#agentFor(path, wanted));
     const name = agentById(agent)?.name ?? agent;
     // Before the window goes there: a worktree that opens empty would be given another agent.
     const shell = there?.id ?? (await this.agents.startAgentIn(row, agent));
     if (shell === null) return refuse(`Tarvik could not start ${name} in ${title}.`);
     await show();
-    await this.agents.revealAgentShell(shell);
+    await this.agents.revealAgentShell(shell, asked);
     const words = { project: group.entry.path, agent, task: message };
     switch (await this.newWorktrees.tellAgent(row, shell, words)) {
       case 'sent':
@@ -137,9 +141,12 @@ export class AgentRequests {
     }
   }
 
-  async #make({ from, branch, prompt, startPoint, label, agent: asked, model, effort }: New): Promise<MoveOutcome> {
+  async #make(
+    { from, branch, prompt, startPoint, label, agent: wanted, model, effort }: New,
+    asked: number,
+  ): Promise<MoveOutcome> {
     // Nothing is waited for between the look at the window and git's work in the project that it shows.
-    const agent = await this.#agentFor(from, asked);
+    const agent = await this.#agentFor(from, wanted);
     const tree = this.worktrees.projectRows;
     const place = this.worktrees.worktreeHolding(from);
     // A repository may lie in the folder of another project.
@@ -148,7 +155,7 @@ export class AgentRequests {
       tree.find(({ entry }) => inside(from, entry.path));
     if (!group) return refuse("The agent's project is no longer open in Tarvik.");
     if (!group.live) {
-      await this.moves.openProject(group.entry, group.rows.find((row) => row.path === from) ?? null);
+      await this.moves.openProject(group.entry, group.rows.find((row) => row.path === from) ?? null, asked);
       if (this.worktrees.activeProject !== group.entry.path) {
         return refuse("Tarvik could not open the agent's project to make the worktree in.");
       }
@@ -156,7 +163,7 @@ export class AgentRequests {
     const name = agentById(agent)?.name ?? agent;
     const request = { branch, create: true, ...(startPoint && { startPoint }), ...(label && { label }) };
     const launch = { ...(model && { model }), ...(effort && { effort }) };
-    const worktree = await this.newWorktrees.create(request, { agent, launch, task: prompt, asWords: true });
+    const worktree = await this.newWorktrees.create(request, { agent, launch, task: prompt, asWords: true, asked });
     if (!worktree) return refuse(this.newWorktrees.lastError ?? 'Git could not make the worktree.');
 
     const title = worktreeTitle(worktree);

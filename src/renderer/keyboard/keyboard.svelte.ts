@@ -63,6 +63,7 @@ export class Keyboard {
   #awaited: { place: Place; isMeant: boolean } | null = null;
   #watch: MutationObserver | null = null;
   #pressing = false;
+  #answeredAt: number | null = null;
   /** Where they pressed the pointer last. */
   #pressedIn: Place | null = null;
   /** The Tab key is about to lead elsewhere. */
@@ -89,6 +90,7 @@ export class Keyboard {
     document.addEventListener('focusout', ({ relatedTarget }) => relatedTarget === null && void this.#lookAfter());
     // A question gives the keyboard back to what was clicked for it.
     const onClose = () => {
+      this.#answeredAt = performance.now();
       if (document.activeElement === this.#passedBy) this.#passedBy?.blur();
       void this.#lookAfter();
     };
@@ -154,6 +156,11 @@ export class Keyboard {
     this.setOut(place, asked);
     this.#await(place);
     void this.#lookAfter();
+  }
+
+  /** When they answered a dialog last: what comes of it may take its time to be told here. */
+  get answeredAt(): number {
+    return this.#answeredAt ?? performance.now();
   }
 
   /** They are about to go there: what they still do there is no going on to something else. */

@@ -315,6 +315,7 @@ export class AppState extends Page {
   );
   readonly agentRequests = new AgentRequests(
     this.folder,
+    this.keyboard,
     this.docks,
     this.worktrees,
     this.terminals,

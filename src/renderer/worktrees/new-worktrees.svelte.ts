@@ -58,7 +58,11 @@ export type WorktreeDraft = {
 };
 
 /** Who is to work in a new worktree: an agent, which may be empty for nobody, or the one of a chat. */
-type FirstWork = Partial<Pick<FirstTask, 'launch' | 'task' | 'asWords'>> & { agent: string; chat?: Chat | null };
+type FirstWork = Partial<Pick<FirstTask, 'launch' | 'task' | 'asWords'>> & {
+  agent: string;
+  chat?: Chat | null;
+  asked?: number;
+};
 
 const EMPTY: WorktreeDraft = {
   mode: 'new',
@@ -202,7 +206,7 @@ export class NewWorktrees {
    */
   async create(
     request: CreateWorktreeRequest,
-    { agent, launch, task = '', asWords, chat = null }: FirstWork,
+    { agent, launch, task = '', asWords, chat = null, asked = performance.now() }: FirstWork,
     draft?: WorktreeDraft,
   ): Promise<WorktreeRow | null> {
     const name = request.label?.trim() || request.branch;
@@ -212,7 +216,6 @@ export class NewWorktrees {
     const pending = { key: `pending:${branch}`, branch, name, project, from, path: null, chat };
     const { moves, worktrees } = this;
     const { worktrees: here } = this.folder.here;
-    const asked = performance.now();
     const owed =
       project !== null && agentById(agent) && task.trim()
         ? withDraft({ project, branch, agent, launch, task, asWords, draft }, request)
