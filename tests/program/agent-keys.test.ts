@@ -40,7 +40,7 @@ async function besideAQuestion(...worktrees: string[]) {
   await page.keyboard.type('ask Push by force? Yes / No\n');
   await page.locator('.worktree + *', { hasText: 'Push by force?' }).first().waitFor();
   const agent = (await where(page))!;
-  return { page, program, folder, git, press, goTo, agent, isAnswered: () => heard().includes('"chose"') };
+  return { page, program, folder, git, press, goTo, agent, heard, isAnswered: () => heard().includes('"chose"') };
 }
 
 /** The shell that has the keyboard, or else the name of what has it. */
@@ -137,8 +137,8 @@ test('whoever goes to an agent is there at once', async () => {
   await expect.poll(() => where(page)).toBe(agent);
 });
 
-test('the Enter that leads to an agent answers nothing there, held or pressed twice', async () => {
-  const { page, press, goTo, agent, isAnswered } = await besideAQuestion('two');
+test('the key that leads to an agent neither answers nor stops it, held or pressed twice', async () => {
+  const { page, press, goTo, agent, heard, isAnswered } = await besideAQuestion('two');
   const card = page.locator('.workspaces .open', { hasText: 'main' });
   const ways: [string, () => Promise<unknown>][] = [
     ['twice', () => press('Enter', 'Enter')],
@@ -161,8 +161,13 @@ test('the Enter that leads to an agent answers nothing there, held or pressed tw
     await press('Shift');
     expect([way, isAnswered()]).toEqual([way, false]);
   }
+  await press('Alt+0');
+  await expect.poll(() => where(page)).not.toBe(agent);
+  await press('Escape', 'Escape');
+  await expect.poll(() => where(page)).toBe(agent);
   await press('Enter');
   await expect.poll(isAnswered).toBe(true);
+  expect(heard()).not.toContain('"stopped"');
 });
 
 test('whoever has gone on before the window is there writes on, in what they meant', async () => {

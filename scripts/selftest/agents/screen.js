@@ -111,6 +111,7 @@ export function play(files, look) {
 
   function press(key, pasted) {
     if (key === '\x03') return end();
+    if (key === '\x1b') files.hear({ stopped: true });
     const step = { A: -1, B: 1 }[/^\x1b[[O]([AB])$/.exec(key)?.[1]] ?? (question && look.steps?.[key]) ?? 0;
     if (question) {
       const { choices, selected, then } = question;

@@ -1,10 +1,12 @@
 /** A key that is held down presses itself again and again: that says nothing more. */
 let isHeld = false;
 
-/** Presses of Enter with less than that (ms) between them are one act: whoever goes on so has not looked. */
+/** What answers an agent, or stops it. */
+const DECISIVE = ['Enter', 'Escape'];
+/** Presses of one of them with less than that (ms) between them are one act: whoever goes on so has not looked. */
 const SERIES = 500;
-/** What they began on, and when the last one was pressed; null: a question in a frame, which hears its keys itself. */
-let enter: { on: EventTarget | null; last: number } = { on: null, last: -Infinity };
+/** What they began on, and when the last one was pressed; no key: in a question's frame, which hears its keys itself. */
+let series: { key?: string; on: EventTarget | null; last: number } = { on: null, last: -Infinity };
 let isInFrame = false;
 
 function note(event: KeyboardEvent): void {
@@ -13,26 +15,26 @@ function note(event: KeyboardEvent): void {
   // Its end may be heard by another window.
   if (repeat) setTimeout(() => (isHeld = false));
   if (!event.isTrusted) return;
-  if (key !== 'Enter') return endSeries();
-  const goesOn = repeat || timeStamp - enter.last < SERIES;
-  enter = { on: goesOn ? enter.on : target, last: timeStamp };
+  if (!DECISIVE.includes(key)) return endSeries();
+  const goesOn = (series.key ?? key) === key && (repeat || timeStamp - series.last < SERIES);
+  series = { key, on: goesOn ? series.on : target, last: timeStamp };
   // What the press has led to, be it a question or a text, is not for the same one. Nor is what a button shows next.
-  if (!repeat || (target === enter.on && !(target instanceof HTMLButtonElement))) return;
+  if (!repeat || (target === series.on && !(target instanceof HTMLButtonElement))) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
 
-const endSeries = (): void => void (enter.last = -Infinity);
+const endSeries = (): void => void (series.last = -Infinity);
 
 // Before all else that listens for keys.
 addEventListener('keydown', note, true);
 addEventListener('pointerdown', endSeries, true);
 addEventListener('blur', () => (isInFrame = document.activeElement instanceof HTMLIFrameElement));
-addEventListener('focus', ({ timeStamp }) => isInFrame && (enter = { on: null, last: timeStamp }));
+addEventListener('focus', ({ timeStamp }) => isInFrame && (series = { on: null, last: timeStamp }));
 
 /** Runs for a press, and not for those that follow while the key is held. */
 export const once = (run: () => unknown) => () => (isHeld ? undefined : run());
 
-/** It is the second half of a double Enter, whose first one has only led here. */
-export const isSecondEnter = ({ key, target, isTrusted }: KeyboardEvent): boolean =>
-  isTrusted && key === 'Enter' && target !== enter.on;
+/** It is the second half of a double press, whose first one has only led here. */
+export const hasJustLedHere = ({ key, target, isTrusted }: KeyboardEvent): boolean =>
+  isTrusted && DECISIVE.includes(key) && target !== series.on;

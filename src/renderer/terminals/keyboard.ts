@@ -3,7 +3,7 @@ import type { Terminal } from '@xterm/xterm';
 import { NEW_LINE } from '../../shared/agent-input.ts';
 import { letterOrDigit } from '../../shared/pressed-key.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
-import { isSecondEnter } from '../keyboard/held-down.ts';
+import { hasJustLedHere } from '../keyboard/held-down.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
 import { KeyboardSelection, type Move } from './keyboard-selection.ts';
 
@@ -207,14 +207,14 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
 
   terminal.attachCustomKeyEventHandler((event) => {
     if (event.type !== 'keydown') return true;
-    // It would answer what the agent asks.
-    if (isSecondEnter(event) && hooks.hasAgent?.()) {
-      event.preventDefault();
-      return false;
-    }
     const fullScreen = terminal.buffer.active.type === 'alternate';
     const reader = hooks.hasAgent?.() ? 'agent' : fullScreen ? 'fullScreen' : 'shell';
     if (leftToWindow(event, reader) && keymap.actionFor(event)) return false;
+    // It would answer what the agent asks, or stop its work.
+    if (reader === 'agent' && hasJustLedHere(event)) {
+      event.preventDefault();
+      return false;
+    }
     const wanted = keyAction(event, platform)?.do;
     if (wanted === 'leaveToWindow' || (wanted === 'paste' && inForeignBrowser)) return false;
     if (!take(event)) return !hooks.readOnly;
