@@ -126,6 +126,21 @@ test.each(WAYS)("git's own state, also of a linked worktree, and nothing that it
   }
 });
 
+test.each(WAYS)('a worktree whose repository was away as it was opened, %s', async (_way, byTree) => {
+  const [main, away] = [join(base, 'main'), join(base, 'away')];
+  git(base, 'init', '-q', main);
+  git(main, 'commit', '-q', '--allow-empty', '-m', 'first');
+  git(main, 'worktree', 'add', '-q', '-b', 'topic', join(root, 'linked'));
+  root = join(root, 'linked');
+  renameSync(main, away);
+  watch = await FolderWatch.start(root, () => {}, 1, byTree);
+  const waiting = watch.next(60_000);
+  renameSync(away, main);
+  expect((await waiting) ?? (await watch.next(60_000))).toMatchObject({ bulk: true });
+  git(root, 'branch', 'made-later');
+  await reported('.git/refs/heads/made-later');
+});
+
 test('a large folder is in use before all of it is watched: what was written there meanwhile is asked of git', async () => {
   git(root, 'init', '-q');
   for (let at = 0; at < 1_100; at++) mkdirSync(join(root, `folder-${at}`, 'below'), { recursive: true });

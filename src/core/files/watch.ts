@@ -1,10 +1,10 @@
-import { type FSWatcher, readFileSync, realpathSync, watch } from 'node:fs';
+import { existsSync, type FSWatcher, readFileSync, realpathSync, watch } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
 import { inside } from '../../shared/paths.ts';
-import { gitFolderOf, isCheckout } from '../git/checkout-folder.ts';
+import { checkoutFolder, gitFolderOf, isCheckout } from '../git/checkout-folder.ts';
 import { knownRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
@@ -23,6 +23,8 @@ const BUNDLE = 100;
 /** After an error everything is watched anew, at first after so long (ms) and at last after so long. */
 const PAUSE = 1_000;
 const LONGEST_PAUSE = 60_000;
+/** While the repository of a worktree is away, it is looked for again after so long (ms). */
+const AWAY = 2_000;
 
 /** Folders of git's own that say nothing about a checkout's state, or that hold the state of other checkouts. */
 const GIT_STORES = new Set(['objects', 'logs', 'hooks', 'lfs', 'modules', 'rr-cache', 'worktrees']);
@@ -58,6 +60,8 @@ export class FolderWatch {
   #stopped = false;
   /** Which folder stands at the root; null while none does. */
   #place: string | null = null;
+  /** Git's files lie elsewhere, and are not there: a disk is away, or somebody is renaming their folder. */
+  #isGitAway = false;
   /** Settles when every folder is watched that will be. */
   #whole: Promise<void> = Promise.resolve();
   #leftOut = false;
@@ -86,6 +90,7 @@ export class FolderWatch {
   ): Promise<FolderWatch> {
     const started = new FolderWatch(root, renamed, byTree ? Infinity : ROOM * share, byTree);
     started.#place = await placeAt(root);
+    started.#isGitAway = isGitAway(root);
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
@@ -104,7 +109,8 @@ export class FolderWatch {
   next(ms: number): Promise<DiskChanges | null> {
     if (this.#stopped) return Promise.resolve(null);
     void this.#seeRoot();
-    return this.#queue.next(ms);
+    this.#seeGit();
+    return this.#queue.next(this.#isGitAway ? Math.min(ms, AWAY) : ms);
   }
 
   /** A disk that was away comes back, and a folder is made anew in the place of the old one: nobody tells of either. */
@@ -113,6 +119,13 @@ export class FolderWatch {
     if (place === this.#place || this.#stopped) return;
     this.#place = place;
     if (place !== null) this.#readAgain();
+  }
+
+  /** Nothing below the root tells that git's files are there again. */
+  #seeGit(): void {
+    const wasAway = this.#isGitAway;
+    this.#isGitAway = isGitAway(this.root);
+    if (wasAway && !this.#isGitAway) this.#readAgain();
   }
 
   /** Whatever happened went by unseen. */
@@ -408,6 +421,11 @@ const placeAt = (folder: string): Promise<string | null> =>
     ({ dev, ino }) => `${dev} ${ino}`,
     () => null,
   );
+
+function isGitAway(folder: string): boolean {
+  const checkout = checkoutFolder(folder);
+  return checkout !== null && !existsSync(gitFolderOf(checkout));
+}
 
 function isBelowOneOf(path: string, folders: Set<string>): boolean {
   for (let at = path; ; at = dirname(at)) {
