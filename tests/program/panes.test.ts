@@ -124,6 +124,20 @@ test('the name of what one types into is in sight, however many tabs there are',
   await page.setViewportSize({ width: 820, height: 700 });
   await page.locator('.stripe-button[title^="Ledgra"]').click();
   await expect.poll(isInSight).toBe(true);
+  // Where there is room for some rows, each of them is whole.
+  const cut = () =>
+    page.evaluate(() => {
+      const strip = document.querySelector('.tabs')!.getBoundingClientRect();
+      const places = [...document.querySelectorAll('.tab')].map((tab) => tab.getBoundingClientRect());
+      const isCut = ({ top, bottom }: DOMRect) => [strip.top, strip.bottom].some((edge) => top < edge && edge < bottom);
+      return places.filter(isCut).length;
+    });
+  for (const height of [780, 820, 860]) {
+    await page.setViewportSize({ width: 1280, height });
+    await expect.poll(cut).toBe(0);
+    expect(await isInSight()).toBe(true);
+  }
+  await page.setViewportSize({ width: 820, height: 700 });
   // Those that have no room are a press away.
   await page.getByTitle('All Tabs', { exact: true }).click();
   await page.locator('.menu .item', { hasText: '12.txt' }).click();
