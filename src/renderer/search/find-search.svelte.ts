@@ -39,11 +39,16 @@ export class FindSearch {
     return this.result !== null && this.resultKey !== findKey(inputs);
   }
 
+  /** Somebody types: the question follows in a moment, which is a long one on a busy machine. */
+  awaitQuestion(): void {
+    this.busy = true;
+  }
+
   /** Never fails; true once a new answer to these inputs is the result. `again` reads the files afresh. */
   async run(inputs: TextSearchOptions, again = false): Promise<boolean> {
     const key = findKey(inputs);
     if (this.#current?.key === key) return this.#current.landed;
-    if (!again && !this.#current && this.resultKey === key) return false;
+    if (!again && !this.#current && this.resultKey === key) return (this.busy = false);
     if (inputs.query === '') {
       this.clear();
       return false;

@@ -47,10 +47,16 @@ test('only the newest question is answered, and none is asked twice', async () =
 });
 
 test('a search says so only when there is nothing to show or it takes long', async () => {
+  // While one types, too: a busy machine asks late.
+  find.awaitQuestion();
+  expect(find.searching).toBe(true);
   void find.run(ask('a'));
   expect(find.searching).toBe(true);
   answers.get('a')!.land(answer(1));
   await find.run(ask('a'), true);
+  find.awaitQuestion();
+  await find.run(ask('a'));
+  expect(find.busy).toBe(false);
   void find.run(ask('b'));
   expect(find.searching).toBe(false);
   vi.advanceTimersByTime(200);

@@ -12,6 +12,7 @@ export class FindTyping {
   }
 
   typed(): void {
+    app.search.find.awaitQuestion();
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => void this.search(), DEBOUNCE_MS);
   }
