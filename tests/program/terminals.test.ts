@@ -261,6 +261,23 @@ test('what is typed is for the shell one is in, while it is being started and af
   expect((await rows(page)).join('\n').trim()).toBe(PROMPT);
 });
 
+test('a letter whose key was pressed just before the keyboard came to a shell stands there once', async () => {
+  const { page, context } = await withShell();
+  const devtools = await context.newCDPSession(page);
+  const half = (type: 'rawKeyDown' | 'char' | 'keyUp', key: string) =>
+    devtools.send('Input.dispatchKeyEvent', { type, key, text: key, windowsVirtualKeyCode: key.charCodeAt(0) - 32 });
+  await page.keyboard.type('echo ');
+  for (const key of ['h', 'i']) {
+    await page.getByTitle('New Terminal').first().focus();
+    await half('rawKeyDown', key);
+    await page.locator('.xterm-helper-textarea').focus();
+    await half('char', key);
+    await half('keyUp', key);
+  }
+  await page.keyboard.type('_there\n');
+  await shows(page, 'echo hi_there\nhi_there\n');
+});
+
 test('a middle click pastes, but not into a program that takes the mouse', async () => {
   const { page } = await withShell();
   await page.evaluate(() => {

@@ -15,6 +15,8 @@ export function readAloud(terminal: Terminal, host: HTMLElement): void {
   });
 
   terminal.onKey(({ domEvent }) => {
+    // It was pressed just before the keyboard came here: its letter is sent, and the browser writes it, too.
+    keyIsDown = true;
     if (!isRead() || domEvent.type !== 'keydown') return;
     domEvent.preventDefault();
     domEvent.stopPropagation();
