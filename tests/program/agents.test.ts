@@ -165,6 +165,8 @@ test.each([
   const text = () => screen(page, id);
   if (agent === 'Claude Code') {
     await answer('Enter');
+    // Whoever types on before that is known still writes to the agent.
+    await page.getByText('No agent runs there.').first().waitFor();
     await until(async () => expect(await text()).toMatch(/[#$]\s*$/));
     await page.keyboard.type('clear; claude\n');
     await until(() => expect(heard(program).filter(({ args }) => args?.length === 0)).toHaveLength(2));

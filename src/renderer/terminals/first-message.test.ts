@@ -19,7 +19,7 @@ type Step = string[] | number | string;
 
 const type = (text: string): Step[] => [...text];
 
-test.each<[string, Step[], got: string[], left?: string]>([
+test.each<[string, Step[], got: string[], left?: string, slowness?: number]>([
   ['stands in the row, unsent', [...type('fix 2'), '\r', CLAUDE], ['fix 2']],
   ['waits while Codex is about to ask', [...type('fix 2'), '\r', CODEX_SOON, NUMBERED, 3_000], []],
   ['comes when Codex has asked', [...type('fix 2'), '\r', NUMBERED, 1_000, '\r', CODEX], ['\r', 'fix 2']],
@@ -34,6 +34,13 @@ test.each<[string, Step[], got: string[], left?: string]>([
     'has had its Enter once somebody has moved in a menu and chosen',
     [...type('fix'), MENU, 1_000, DOWN, '\r', CLAUDE, '\r'],
     [DOWN, '\r', 'fix', '\r'],
+  ],
+  [
+    'lets whoever has looked answer, though a busy machine tells late what is asked',
+    [...type('fix'), '\r', MENU, 1_000, DOWN, '\r'],
+    [DOWN, '\r'],
+    undefined,
+    600,
   ],
   ['lets a number answer behind its Enter', [...type('fix'), '\r', NUMBERED, 1_000, '2', ...type('12')], ['2']],
   ['goes on behind an answer', [MENU, DOWN, '\r', ...type('fix'), '\r', CLAUDE], [DOWN, '\r', 'fix']],
@@ -73,14 +80,15 @@ test.each<[string, Step[], got: string[], left?: string]>([
     'move',
   ],
   ['is for what asks in no menu', [[' Paste the code:'], '\r', 5_000, ...type('42'), '\r'], ['4', '2', '\r']],
-])('what is typed while an agent starts %s', async (_, steps, got, left) => {
+])('what is typed while an agent starts %s', async (_, steps, got, left, slowness) => {
   let lines = ['$ claude'];
   const reached: string[] = [];
   const gone: string[] = [];
   const paste = (keys: string) => void (keys && reached.push(keys.replace(/\x1b\[20[01]~/g, '')));
-  const activity = async () => [
-    { id: 't', awaits: lines === PROMPT ? 'line' : null, agent: 'codex', agentReads: lines !== PROMPT },
-  ];
+  const activity = async () => {
+    if (slowness) await new Promise((resolve) => setTimeout(resolve, slowness));
+    return [{ id: 't', awaits: lines === PROMPT ? 'line' : null, agent: 'codex', agentReads: lines !== PROMPT }];
+  };
   const screen = async () => ({ cols: 80, lines });
   useBridge({
     terminal: { activity, screen, writeToReader: async (_id: string, _: string, keys: string) => paste(keys) },

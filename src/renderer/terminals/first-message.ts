@@ -56,6 +56,8 @@ export class FirstMessage {
   #isWriting = false;
   #asked: Asked | null = null;
   #askedAt = 0;
+  /** When it said something last: on a busy machine it takes a moment to read what that was. */
+  #saidAt = 0;
   #unknownSince = Infinity;
   #keyAt = 0;
   #leftAt = 0;
@@ -177,7 +179,7 @@ export class FirstMessage {
     if (this.#stage === 'there' || SIGNALS.includes(data) || this.#answers(data, isLookedAt)) return false;
     if (data !== ENTER) this.#add(data);
     this.#tellHeldBack();
-    this.heard();
+    this.#lookSoon();
     return true;
   }
 
@@ -231,8 +233,14 @@ export class FirstMessage {
     this.hooks.onWaiting(words);
   }
 
-  /** The shell has said something: one look at a time, and one more if it said something meanwhile. */
+  /** The shell has said something. */
   heard(): void {
+    this.#saidAt = performance.now();
+    this.#lookSoon();
+  }
+
+  /** One look at a time, and one more if there was news meanwhile. */
+  #lookSoon(): void {
     this.#hasNews = true;
     if (!this.#isLooking) void this.#lookAgain();
   }
@@ -250,11 +258,11 @@ export class FirstMessage {
     const row = (await tarvik.terminal.activity()).find(({ id }) => id === this.id);
     if (!row || this.isOver) return;
     if (row.awaits === 'line') return this.leave();
-    if (!row.agentReads) return this.#see(row.awaits === null ? null : 'key');
+    if (!row.agentReads) return this.#see(row.awaits === null ? null : 'key', this.#saidAt);
     if (!READABLE.includes(row.agent)) return this.#elsewhere ? undefined : this.#stand((words) => words);
     const { cols, lines } = await tarvik.terminal.screen(this.id);
     const { question = null } = readAgentScreen(cols, lines);
-    this.#see(question?.choices.length === 0 ? 'key' : question);
+    this.#see(question?.choices.length === 0 ? 'key' : question, this.#saidAt);
     if (this.#stage !== 'agent' || this.#elsewhere) return;
     if (takesFirstMessage(cols, lines) || (this.#isUnknown && agentAwaitsInput(cols, lines))) return this.#stand();
   }
@@ -271,13 +279,14 @@ export class FirstMessage {
     if (await tarvik.terminal.writeToReader(this.id, '', keys)) this.hooks.onLeft(words);
   }
 
-  #see(asked: Asked | null): void {
+  /** @param since in sight from then on */
+  #see(asked: Asked | null, since = performance.now()): void {
     const before = this.#asked;
     this.#asked = asked;
     if (asked === before) return;
     this.#unknownSince = asked ? Infinity : performance.now();
     if (asked && before && asked !== 'key' && before !== 'key' && sameQuestion(asked, before)) return;
-    this.#askedAt = performance.now();
+    this.#askedAt = since;
     this.#isAnswering = this.#isAnswered = false;
     this.#tellHeldBack();
   }
