@@ -186,6 +186,7 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
     const { tarvik } = window as unknown as { tarvik: Record<string, (folder: string) => Promise<unknown>> };
     const open = tarvik['openFolder']!;
     tarvik['openFolder'] = async (folder) => {
+      tarvik['openFolder'] = open;
       await new Promise<void>((letCome) => Object.assign(window, { letCome }));
       return open(folder);
     };
@@ -200,6 +201,11 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   await page.keyboard.type('on');
   const message = page.getByRole('textbox', { name: 'Commit message' });
   await expect.poll(() => message.inputValue()).toBe('Go on');
+  // Whoever wrote there only before they agreed is led to the agent.
+  const led = call('open_worktree', { worktree: 'fix/login', reason: 'Have a look.' });
+  await answerWith(box.getByRole('button', { name: 'Switch' }));
+  expect((await led).text).toContain('Tarvik shows fix/login now.');
+  await expect.poll(() => page.evaluate(() => document.activeElement!.closest('[data-session]') !== null)).toBe(true);
   const lines = readFileSync(heard, 'utf8').trim().split('\n');
   expect(lines.map((line) => JSON.parse(line)).filter(({ args, cwd }) => args && cwd === idle)).toHaveLength(1);
 });

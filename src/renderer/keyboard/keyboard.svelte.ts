@@ -34,6 +34,8 @@ const PANE = 'pane:';
 const REMEMBERED = 12;
 /** Whoever pressed a key less than so many milliseconds ago is still typing. */
 const TYPING_MS = 800;
+/** An answer to a dialog is told no later (ms) than that. */
+const TOLD_MS = 5_000;
 /** All but the field that keeps what is typed ahead for something on its way. */
 const WRITTEN_INTO = ':is(input, textarea, [contenteditable="true"], [role="application"]):not([data-ahead])';
 const SPARED = { texts: '.monaco-editor', 'texts and shells': '.monaco-editor, .xterm' };
@@ -63,7 +65,7 @@ export class Keyboard {
   #awaited: { place: Place; isMeant: boolean } | null = null;
   #watch: MutationObserver | null = null;
   #pressing = false;
-  #answeredAt: number | null = null;
+  #answeredAt = -Infinity;
   /** Where they pressed the pointer last. */
   #pressedIn: Place | null = null;
   /** The Tab key is about to lead elsewhere. */
@@ -158,9 +160,13 @@ export class Keyboard {
     void this.#lookAfter();
   }
 
-  /** When they answered a dialog last: what comes of it may take its time to be told here. */
+  /**
+   * When they agreed to what is told here now, which takes a moment. A dialog that closed long before asked something else:
+   * the end of this one has not been told yet, or it was agreed to elsewhere.
+   */
   get answeredAt(): number {
-    return this.#answeredAt ?? performance.now();
+    const now = performance.now();
+    return now - this.#answeredAt < TOLD_MS ? this.#answeredAt : now;
   }
 
   /** They are about to go there: what they still do there is no going on to something else. */

@@ -1,5 +1,5 @@
 import { newApp } from '../state/testing.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { paneOf } from './keyboard.svelte.ts';
 
 const app = newApp();
@@ -55,4 +55,15 @@ test.for<[act: string, hasGoneOn: boolean, act: (asked: number) => void]>([
   await new Promise((resolve) => setTimeout(resolve, 2));
   act(asked);
   expect(app.keyboard.hasGoneOn(asked)).toBe(hasGoneOn);
+});
+
+test('who wrote before they agreed to a move has not gone on, whatever dialog they closed long ago', () => {
+  vi.useFakeTimers();
+  document.dispatchEvent(new Event('close'));
+  vi.advanceTimersByTime(60_000);
+  write('message');
+  vi.advanceTimersByTime(1_000);
+  const asked = app.keyboard.answeredAt;
+  expect(app.keyboard.hasGoneOn(asked)).toBe(false);
+  vi.useRealTimers();
 });
