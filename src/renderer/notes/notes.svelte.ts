@@ -61,6 +61,8 @@ class OpenNote {
 export class Notes implements OtherTexts {
   /** The one that changed last comes first. */
   all = $state.raw<NoteSummary[]>([]);
+  /** Not while they are read for the first time: a keyring may ask for its password, and that takes as long as it takes. */
+  areKnown = $state(false);
   /** Why they could not be listed. */
   error = $state<string | null>(null);
   coming = $state<ComingNote | null>(null);
@@ -118,6 +120,7 @@ export class Notes implements OtherTexts {
   async refresh(): Promise<void> {
     try {
       this.all = await this.#listings.fresh();
+      this.areKnown = true;
       this.error = null;
     } catch (error) {
       this.all = [];
@@ -190,6 +193,7 @@ export class Notes implements OtherTexts {
   }
 
   #list({ id, title, preview, created, updated }: NoteSummary): void {
+    this.areKnown = true;
     this.error = null;
     this.all = [{ id, title, preview, created, updated }, ...this.all.filter((note) => note.id !== id)];
   }
