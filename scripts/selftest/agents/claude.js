@@ -40,7 +40,7 @@ if (role) await roles[role](args, files);
 else
   play(files, {
     head: [' ▐▛███▜▌   Claude Code', '▝▜█████▛▘  Opus 4.6'],
-    bullet: '⏺',
+    bullet: process.platform === 'darwin' ? '⏺' : '●',
     pointer: '❯',
     working: (seconds) => `✻ Working… (${seconds}s · ↓ 1.2k tokens · esc to interrupt)`,
     footer: '  ⏵⏵ accept edits on (shift+tab to cycle)',

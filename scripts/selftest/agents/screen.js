@@ -55,7 +55,7 @@ export function play(files, look) {
 
   function drawEntry({ id, depth, type, description, started }, index) {
     const pointer = index === pointed ? '❯ ' : '  ';
-    const circle = id === viewed ? '⏺' : '◯';
+    const circle = id === viewed ? look.bullet : '◯';
     if (!id) return `${pointer}${circle} main`;
     const folded = under(id).length;
     const name = `${type}${folded ? ` (+${folded})` : ''}  ${description}`;

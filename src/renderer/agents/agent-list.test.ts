@@ -14,12 +14,12 @@ const step = (description: string, seconds = 10, more: Partial<SubagentStep> = {
   ...more,
 });
 
-test('a list is read off the screen', () => {
+test.each(['⏺', '●'])('a list that shows what is open with %s is read off the screen', (circle) => {
   const lines = [
     '❯ type here',
     '  ? for shortcuts',
     '❯ ◯ main  ↑ 2 more',
-    '  ⏺ reviewer (+2)  Check the parser  1m 5s · 12 tool uses',
+    `  ${circle} reviewer (+2)  Check the parser  1m 5s · 12 tool uses`,
     '  └─◯ helper  45s',
     '  ↓ 3 more',
     '',
@@ -32,8 +32,8 @@ test('a list is read off the screen', () => {
     { type: 'helper', name: 'helper', seconds: 45, depth: 1 },
   ]);
   expect(viewedPlace(list)).toMatchObject({ row: { type: 'reviewer' }, over: [], sameName: 0 });
-  expect(agentList(['  ⏺ main'])).toBeNull();
-  expect(agentList(['  ⏺ other', '  ◯ more'])).toBeNull();
+  expect(agentList([`  ${circle} main`])).toBeNull();
+  expect(agentList([`  ${circle} other`, '  ◯ more'])).toBeNull();
 });
 
 test('a row is its agent’s by name, or else by time', () => {

@@ -37,7 +37,8 @@ export type ViewedPlace = {
 };
 
 const MAIN = 'main';
-const ROW = /^\s*(❯\s*)?[\s│├└─]*([⏺◯])\s+(\S.*)$/u;
+/** What is shown has a full circle, which is another sign on macOS. */
+const ROW = /^\s*(❯\s*)?[\s│├└─]*([⏺●◯])\s+(\S.*)$/u;
 const BELOW = /^\s*↓ (\d+) more\s*$/u;
 const ABOVE = /\s+↑ (\d+) more\s*$/u;
 const STATS = /\s{2,}\d+(?:ms|[smhd])\b.*$/u;
@@ -61,7 +62,7 @@ export function agentList(lines: readonly string[]): AgentList | null {
     const note = ABOVE.exec(entry);
     if (note) above = Number(note[1]);
     const text = entry.replace(ABOVE, '').trim();
-    const facts = { text, ...partsOf(text), selected: Boolean(pointer), viewed: circle === '⏺' };
+    const facts = { text, ...partsOf(text), selected: Boolean(pointer), viewed: circle !== '◯' };
     found.unshift({ ...facts, depth: 0, column: line.indexOf(circle) });
     if (text === MAIN) break;
   }

@@ -181,7 +181,7 @@ test.concurrent('a question that comes up on the way to a subagent gets no key',
     screen() {
       if (asks) return question;
       const screen = agent.screen();
-      asks = screen.lines.some((line) => /^❯ [⏺◯]/.test(line));
+      asks = screen.lines.some((line) => /^❯ [⏺●◯]/.test(line));
       return screen;
     },
   });
