@@ -57,6 +57,23 @@ test.each([
 });
 
 test.each([
+  ['behind a line at the end', 'w(() => 1)\n|\n', 'w(() => 1);\n', 'w(() => 1);\n|\n'],
+  ['that is indented', 'f(() => {\n  a( )\n  |\n})\n', 'f(() => {\n  a();\n});\n', 'f(() => {\n  a();\n  |\n});\n'],
+  ['between two others', 'f()\n\n|\n\ng()\n', 'f();\n\ng();\n', 'f();\n\n|\n\ng();\n'],
+  ['in a list', "* 'one'\n|\n", "- 'one'\n", "- 'one'\n|\n"],
+  ['among arguments, which one line would take in', 'x ;\nf(a,\n|\n)\n', 'x;\nf(a);\n', 'x ;\nf(a,\n|\n)\n'],
+  ['before the bracket that closes them', 'x ;\nf(a,\n  |)\n', 'x;\nf(a);\n', 'x ;\nf(a,\n  |)\n'],
+  ['that others have filled', 'a\n|\nb\n', 'a\nnew\nb\n', 'a\nnew\nb\n'],
+  ['that others take away with a word', 'a\nb\n|\nc\n', 'a\nc\n', 'a\nc\n'],
+])('an empty line %s, in which somebody is about to type, stays', (_, text, after, kept) => {
+  const before = text.replace('|', '');
+  const above = text.slice(0, text.indexOf('|')).split('\n');
+  const caret = { lineNumber: above.length, column: above.at(-1)!.length + 1 };
+  const edits = changedLines(before.split('\n'), after.split('\n'), [caret]);
+  expect(apply(before, edits)).toBe(kept.replace('|', ''));
+});
+
+test.each([
   ['in front of a change', 1, [{ from: 2, to: 3, length: 9, moves: false }], 1],
   ['behind one', 5, [{ from: 2, to: 3, length: 9, moves: false }], 13],
   ['where a text is added', 4, [{ from: 4, to: 4, length: 9, moves: false }], 4],

@@ -1,14 +1,22 @@
 import type { editor, IPosition } from 'monaco-editor';
-import { lineChanges } from './line-changes.ts';
+import { type LineChange, lineChanges } from './line-changes.ts';
+import { areSameWords } from './unseen.ts';
 
 /**
  * The edits that turn one text into another. Lines that both have are left alone, and of the others what they begin and
  * end with: who types there goes on where he was.
  */
-export function changedLines(before: string[], after: string[]): editor.IIdentifiedSingleEditOperation[] {
+export function changedLines(
+  before: string[],
+  after: string[],
+  carets: readonly IPosition[] = [],
+): editor.IIdentifiedSingleEditOperation[] {
   const startOf = (line: number) => ({ line: line + 1, column: 1 });
   const endOf = (line: number) => ({ line: line + 1, column: before[line]!.length + 1 });
-  return lineChanges(before, after).flatMap(({ start: first, end: next, lines }) => {
+  const held = begunLines(before, carets);
+  return lineChanges(before, after).flatMap((change) => {
+    const { start: first, end: next } = change;
+    const lines = held.size > 0 ? besideHeld(before, change, held) : change.lines;
     const isNew = next === first;
     if (!isNew && lines.length > 0) return withinLines(first, before.slice(first, next), lines);
     // Whole lines come and go with the line feed behind them; the last ones with the one before them.
@@ -43,6 +51,56 @@ function withinText(first: number, before: string, after: string) {
   };
   return edit(placeAt(head), placeAt(before.length - tail), after.slice(head, after.length - tail));
 }
+
+/**
+ * The empty lines, indented or not, in which somebody is about to type, with those right above and below them. So is one
+ * in which only brackets close behind him.
+ */
+function begunLines(lines: string[], carets: readonly IPosition[]): Set<number> {
+  const found = new Set<number>();
+  const isNext = (at: number) => lines[at]?.trim() === '' && !found.has(at);
+  for (const { lineNumber, column } of carets) {
+    const line = lines[lineNumber - 1]!;
+    if (/^\s*$/.test(line.slice(0, column - 1)) && /^[)\]};,]+$/.test(line.slice(column - 1)))
+      found.add(lineNumber - 1);
+    for (let at = lineNumber - 1; isNext(at); at--) found.add(at);
+    for (let at = lineNumber; isNext(at); at++) found.add(at);
+  }
+  return found;
+}
+
+/**
+ * What takes the place of some lines. A formatter takes away the empty one in which somebody is about to type: it stays
+ * between its neighbours as that lays them out, or, where one cannot tell them apart, all stay until the next save.
+ */
+function besideHeld(before: string[], { start, end, lines }: LineChange, held: Set<number>): string[] {
+  const old = before.slice(start, end);
+  if (!old.some((_, at) => held.has(start + at))) return lines;
+  const asTyped = areSameWords(old.join('\n'), lines.join('\n')) ? old : lines;
+  const result: string[] = [];
+  let [next, typed, laidOut] = [0, '', ''];
+  const takeNext = () => {
+    laidOut += signsOf(lines[next]!);
+    result.push(lines[next++]!);
+  };
+  for (const [at, line] of old.entries()) {
+    if (!held.has(start + at)) {
+      typed += signsOf(line);
+      continue;
+    }
+    while (next < lines.length && laidOut.length < typed.length) takeNext();
+    if (laidOut !== typed) return asTyped;
+    if (line.trim() === '') {
+      while (lines[next]?.trim() === '') next++;
+      result.push(line);
+    } else typed += signsOf(line);
+  }
+  while (next < lines.length) takeNext();
+  return laidOut === typed ? result : asTyped;
+}
+
+/** What a formatter mostly leaves of a line: its words, and where signs stand between them. */
+const signsOf = (line: string): string => line.replace(/[\s;,]+|-(?=-)/g, '').replace(/[^\p{L}\p{N}]/gu, '.');
 
 /**
  * The same edits, but what only takes away the space behind which somebody is about to type on: the next letters would

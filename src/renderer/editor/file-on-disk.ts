@@ -27,8 +27,8 @@ interface EditedText {
   flush(): void;
   /** Puts another text there, in one step that can be undone. */
   show(text: string): void;
-  /** Adds to its end what others added there; false when only the whole can be shown. */
-  append(text: string): boolean;
+  /** Adds to its end what others added there behind so many letters; false when only the whole can be shown. */
+  append(text: string, behind: number): boolean;
   /** Has the document follow its worktree, if somebody has moved that; false when it cannot be told yet. */
   follow(record: string | undefined): Promise<boolean>;
 }
@@ -177,7 +177,7 @@ export class FileOnDisk {
     const added = await tarvik.readAdded(tab.path, { ...stamp }, this.#place).catch(() => null);
     this.#restsUntil = performance.now() + RESTS * (performance.now() - started);
     // Somebody may have begun to type there.
-    if (!added || !isClean() || !this.text.append(added.text)) return false;
+    if (!added || !isClean() || !this.text.append(added.text, tab.content.length)) return false;
     tab.content += added.text;
     tab.baseline = tab.content;
     tab.stamp = added.stamp;
@@ -219,13 +219,12 @@ export class FileOnDisk {
     tab.standing = tab.standing === 'undone' && joined !== theirs ? 'undone' : undefined;
     tab.baseline = theirs;
     tab.stamp = file.stamp;
-    const isShown = joined !== tab.content;
-    if (isShown) this.text.show(joined);
+    if (joined !== tab.content) this.text.show(joined);
     tab.content = joined;
     tab.dirty = joined !== theirs;
     this.kept.restart();
-    // The editor may spare a space there, and its places are no longer those of the file.
-    if (isShown) this.kept.note();
+    // The editor may spare a space or a line where somebody types, and its places are then not those of the file.
+    this.kept.note();
   }
 
   /** False: the folder is another worktree's by now, and the document is looked at again where its own has gone. */

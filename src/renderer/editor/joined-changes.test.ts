@@ -59,6 +59,7 @@ test.each([
   ['a line being typed, and its last space', 'a = \nb\n', 'a = 1\nb\n', 'a =\nb\n', 'a = 1\nb\n'],
   ['a line being typed, and its layout', "a='b'\n", "a='b'+c\n", 'a = "b";\n', "a='b'+c\n"],
   ['a line being typed, and the space above it', 'a\n\n\n b\n', 'a\n\n\n bc\n', 'a\n\n b;\n', 'a\n\n\n bc\n'],
+  ['a line being typed, and the empty one above it', 'a *b*\n\n', 'a *b*\n\nc', 'a _b_\n', 'a _b_\n\nc'],
   [
     'an empty line in which one begins to type, and the layout of those above it',
     'if( a ){\n  b = 1 ;\n  if(c){}\n  \n}\n',

@@ -29,8 +29,9 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
     // Mine go over the very lines that both changed, not over all that the other one changed around them.
     return meeting === 'mine' ? inSingleLines(old.lines, found) : found;
   };
-  const found = changes(their.lines);
-  const left = withoutBrought(changes(my.lines), found, base);
+  const typed = changes(my.lines);
+  const found = changes(their.lines).flatMap((change) => withoutSpaceAbove(typed, change, old.lines));
+  const left = withoutBrought(typed, found, base);
   const moved = movedLines(old.lines, left, found);
   const right = found.map((change) => ({ ...change, lines: change.lines.filter((line) => !moved.has(keyOf(line))) }));
 
@@ -61,6 +62,18 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
   // Behind the last change all three have the same lines.
   if (done < old.lines.length) ended = my.ended === old.ended ? their.ended : my.ended;
   return joined.join('\n') + (ended && joined.length > 0 ? '\n' : '');
+}
+
+/** A formatter wants no empty lines at the end of a text, and had not read yet what is typed below them. */
+function withoutSpaceAbove(typed: LineChange[], change: LineChange, old: string[]): LineChange[] {
+  const { start, lines } = change;
+  const isEmpty = (line: string | undefined) => line?.trim() === '';
+  const isGone = lines.length === 0 || !old.slice(start, change.end).every(isEmpty);
+  const isAbove = typed.some(({ start, end, lines }) => start === end && start === change.end && !lines.every(isEmpty));
+  if (!isGone || !isAbove || isEmpty(lines.at(-1))) return [change];
+  let { end } = change;
+  while (end > start && isEmpty(old[end - 1])) end--;
+  return start === end ? [] : [{ start, end, lines }];
 }
 
 /** The same new line in both is one line, wherever a formatter has sorted it to: it stands where theirs does. */

@@ -51,16 +51,15 @@ const editorsOf = (model: Model) => monaco.editor.getEditors().filter((code) => 
 /** Puts in what others wrote; nobody who writes or reads there loses the place. */
 export function replaceText(model: Model, content: string): void {
   const shown = editorsOf(model);
-  const carets = shown.flatMap((code) => code.getSelections() ?? []).filter((selection) => selection.isEmpty());
+  const selections = shown.flatMap((code) => code.getSelections() ?? []).filter((selection) => selection.isEmpty());
+  const carets = selections.map((caret) => caret.getPosition());
   const lines = model.getLinesContent();
-  const changes = changedLines(lines, plainText(content).split('\n'));
-  const edits = sparingCarets(
-    changes,
-    lines,
-    carets.map((caret) => caret.getPosition()),
-  );
+  const form = new DiskForm(content);
+  // Where each line has an end of its own, they are counted as the file has them.
+  const changes = changedLines(lines, plainText(content).split('\n'), form.isMixed ? [] : carets);
+  const edits = sparingCarets(changes, lines, carets);
   if (edits.length > 0) takeIn(model, edits, shown);
-  forms.set(model, new DiskForm(content));
+  forms.set(model, form);
 }
 
 /** Whoever reads or types there stays where they are. */
@@ -72,10 +71,14 @@ function takeIn(model: Model, edits: editor.IIdentifiedSingleEditOperation[], sh
   letGo.forEach((release) => release());
 }
 
-function appendText(model: Model, text: string): boolean {
-  if (!forms.get(model)!.isPlain || text.includes('\r')) return false;
+function appendText(model: Model, text: string, behind: number): boolean {
+  const form = forms.get(model)!;
+  const length = form.textFor('').length + model.getValueLength();
+  if (!form.isPlain || text.includes('\r') || length !== behind) return false;
   const range = monaco.Range.fromPositions(model.getFullModelRange().getEndPosition());
-  takeIn(model, [{ range, text }], editorsOf(model));
+  // Who is about to type in an empty line does so below whole lines, and not in the first of them.
+  const forceMoveMarkers = range.startColumn === 1 && text.endsWith('\n');
+  takeIn(model, [{ range, text, forceMoveMarkers }], editorsOf(model));
   return true;
 }
 
@@ -132,7 +135,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   const text: OpenText = {
     read: () => fileText(model),
     replace: (text) => replaceText(model, text),
-    append: (text) => appendText(model, text),
+    append: (text, behind) => appendText(model, text, behind),
     moveTo(path, language) {
       for (const list of [models, openTexts]) list.delete(place);
       place = path;

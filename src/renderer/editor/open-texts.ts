@@ -7,8 +7,11 @@ export interface OpenText {
   read(): string;
   /** Puts another text in its place, in one step that can be undone. */
   replace(text: string): void;
-  /** Adds to its end what others added there. False: its lines do not all end alike, and the whole is to be replaced. */
-  append(text: string): boolean;
+  /**
+   * Adds to its end what others added there behind so many letters. False: the whole is to be replaced, for it is not
+   * quite the file's text, or its lines do not all end alike.
+   */
+  append(text: string, behind: number): boolean;
   /** The file has another path now; the text and its undo stay. */
   moveTo(path: string, language: string): void;
   /** The file holds it now. */

@@ -205,7 +205,7 @@ export class Saving {
       new FileOnDisk(tab, {
         flush: () => this.flushBuffer(tab.id),
         show: (text) => this.#showIn(tab, (open) => open.replace(text)),
-        append: (text) => this.#showIn(tab, (open) => open.append(text)) ?? true,
+        append: (text, behind) => this.#showIn(tab, (open) => open.append(text, behind)) ?? true,
         follow: (record) => this.worktrees.findMoved(tab.path, record),
       });
     this.#files.set(tab, file);

@@ -25,6 +25,12 @@ test.each([
     'import {\n  b,\n  c,\n} from "a";\nimport { z } from "z";\n',
     false,
   ],
+  ['with other marks', 'a\n', 'a\n\n* b *c*\n', 'a\n\n- b _c_\n', false],
+  ['with another rule', 'a\n', 'a\n\n* * *\n', 'a\n\n---\n', false],
+  ['numbered anew', 'a\n', 'a\n\n1. b\n3. c\n', 'a\n\n1. b\n2. c\n', false],
+  ['with other numbers and capitals', 'a{}\n', 'a{}\nP{x:#FFF 1.50em}\n', 'a{}\np {\n  x: #fff 1.5em;\n}\n', false],
+  ['without a sign that needed none', 'a\n', "a\nb = 'it\\'s'\n", 'a\nb = "it\'s";\n', false],
+  ['with another sign', 'a + b\n', 'a - b\n', 'a + b\nc\n', true],
   ['with a line of the same words in part', 'a\nb\n', 'a\nlet c = d(1)\nb\n', 'a\nb\nlet c = d(2)\n', true],
 ])('%s: %j, saved as %j, is %j', (_, before, after, text, unseen) => {
   expect(isUnseen(before, after, text)).toBe(unseen);

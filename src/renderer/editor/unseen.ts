@@ -23,6 +23,8 @@ export function isUnseen(before: string, after: string, text: string): boolean {
     const [here, there, place] = around(mine!, theirs!, since, from, from + lines.length);
     // A program that goes on in an unfinished line makes one word of its last and the next.
     if (added.length === 0 || withoutSpace(there).includes(withoutSpace(here))) continue;
+    const saying = lettersOf(lines) === '' ? marksOf : lettersOf;
+    if (!saying(old!.slice(start, end)).includes(saying(lines)) && saying(there).includes(saying(here))) continue;
     const ahead = wordsOf(mine!.slice(place, from)).length;
     const gone = lineChanges(wordsOf(here), wordsOf(there)).filter(({ start, end }) => end > start);
     const isGone = added.some(({ from, to }) =>
@@ -77,6 +79,22 @@ export function areSameWords(one: string, other: string): boolean {
 }
 
 const withoutSpace = (lines: string[]): string => lines.join('').replace(/\s+/g, '');
+
+/** What lines say after any formatter: that also changes the marks of lists and headings, numbers, and capitals. */
+const lettersOf = (lines: string[]): string =>
+  lines.map((line) => LIKE.reduce((text, [one, other]) => text.replace(one, other), line.toLowerCase())).join('');
+
+/** Where there are no letters, as in a rule between two paragraphs. */
+const marksOf = (lines: string[]): string => withoutSpace(lines).replace(/[*_~`+]/g, '-');
+
+const LIKE: [RegExp, string][] = [
+  [/^\s*\d+[.)]\s/, ''],
+  [/(\.\d*?)0+(?!\d)/g, '$1'],
+  [/(?<![\w.])0+(?=\.\d)/g, ''],
+  [/\bu(?=['"])/g, ''],
+  [/\b(let|var)\b/g, 'const'],
+  [/[^\p{L}\p{N}]+/gu, ''],
+];
 
 const wordsOf = (lines: string[]): string[] => lines.join('\n').match(WORDS) ?? [];
 
