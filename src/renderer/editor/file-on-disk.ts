@@ -12,6 +12,9 @@ import { areSameWords, isUnseen } from './unseen.ts';
 const READ_TO_WRITE = 15_000;
 /** From a write until it is heard of here, on a busy machine. */
 const NEWS = 2_000;
+/** Many programs empty a file and then write it, which takes less than this (ms), and is looked at so often. */
+const EMPTIED = 250;
+const LOOKS_AT_EMPTY = 10;
 /** Of a large file fewer earlier texts are kept: so many letters in all. */
 const REMEMBERED = 8_000_000;
 /** From so many letters on only what was added to a file is read, and what was typed into it sent, where that will do. */
@@ -188,9 +191,16 @@ export class FileOnDisk {
   /** @param meeting what becomes of lines that both changed; without it they are in conflict */
   async #look(meeting?: Meeting): Promise<void> {
     const { tab } = this;
-    const file = await tarvik
-      .readFile(tab.path, false, this.#place)
-      .catch((error): Partial<FileContent> => ({ error: failureText(error) }));
+    const read = () =>
+      tarvik
+        .readFile(tab.path, false, this.#place)
+        .catch((error): Partial<FileContent> => ({ error: failureText(error) }));
+    let file = await read();
+    // Nobody who types there would find his place again in the text that comes a moment later.
+    for (let looks = 0; looks < LOOKS_AT_EMPTY && file.stamp && file.content === '' && tab.baseline !== ''; looks++) {
+      await new Promise((resolve) => setTimeout(resolve, EMPTIED / LOOKS_AT_EMPTY));
+      file = await read();
+    }
     if (!(await this.#isMeant(file.place?.record))) return;
     if (file.isElsewhere) return this.#standElsewhere(file.place!);
     if (!file.stamp) {

@@ -400,8 +400,12 @@ test('what is typed behind a space that a formatter took away and the editor spa
 test('whenever a formatter reads and writes, each typed word stays, once', async () => {
   let seed = 1;
   const below = (end: number) => (seed = (seed * 48_271) % 2_147_483_647) % end;
-  const laidOut = (text: string) => text.replace(/[ \t]+$/gm, '').replace(/\s?=\s?/g, ' = ');
-  const words = '\nlet one=1;  \nlet two=one  +2;\nif(two){  \nreturn 7;  \n}\n';
+  const laidOut = (text: string) =>
+    text
+      .replace(/[ \t]+$/gm, '')
+      .replace(/\s?=\s?/g, ' = ')
+      .replace(/\n+$/, '\n');
+  const words = '\nlet one=1;  \n\nlet two=one  +2;\nif(two){  \nreturn 7;  \n}\n';
   for (let round = 0; round < 60; round++) {
     const path = `/${round}`;
     const [file] = await open(path);
@@ -409,8 +413,12 @@ test('whenever a formatter reads and writes, each typed word stays, once', async
     let writesIn = 0;
     const formatter = async () => {
       const text = disk.files.get(path)!.text;
-      if (writesIn > 0 && --writesIn === 0) writeOutside(path, laidOut(read));
-      else if (writesIn === 0 && laidOut(text) !== text) [read, writesIn] = [text, 1 + below(below(5) ? 15 : 500)];
+      if (writesIn > 0 && --writesIn === 0) {
+        // As most programs do that write a file in its place.
+        writeOutside(path, '');
+        await later(below(30));
+        writeOutside(path, laidOut(read));
+      } else if (writesIn === 0 && laidOut(text) !== text) [read, writesIn] = [text, 1 + below(below(5) ? 15 : 500)];
       [disk.readTakes, disk.writeTakes] = [[below(80)], [below(80)]];
       await later(20);
     };
@@ -454,7 +462,7 @@ test('a file that was read while another program had only emptied it is in confl
   }
   a!.type('!');
   writeOutside('/a', '');
-  await later(10);
+  await later(400);
   expect(app.documents.documentOf('/a')!.standing).toBe('conflict');
   writeOutside('/a', 'textonetwo\nmore\n');
   await later(1_100);
