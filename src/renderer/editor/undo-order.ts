@@ -128,7 +128,20 @@ function returnsTo(past: Step[], { changes, into }: Theirs): number {
       const end = at + Math.max(oldText.length, newText.length);
       return before.read(at, end) === after.read(at, end);
     };
-    if (changes.every(isBack) && before.all() === after.all()) return from;
+    if (!changes.every(isBack)) continue;
+    const [start, end] = touchedBy([...past.slice(from), { changes }]);
+    if (before.read(start, end) === after.read(start, end)) return from;
   }
   return past.length;
+}
+
+/** From the first to the last place that any of some steps changed, in the text after them. */
+function touchedBy(steps: Pick<Step, 'changes' | 'growth'>[]): [number, number] {
+  let [start, end, growth] = [Infinity, 0, 0];
+  for (const { changes, growth: known } of steps.toReversed()) {
+    start = Math.min(start, changes[0]!.oldPosition);
+    end = Math.max(end, newEnd(changes.at(-1)!) + growth);
+    growth += known ?? growthOf(changes);
+  }
+  return [start, end];
 }
