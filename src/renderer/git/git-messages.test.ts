@@ -17,6 +17,11 @@ test.each([
   ['hint: only this', 'Commit', 'Could not commit: hint: only this'],
   ['formatting...\nno ticket number\n', 'Continue', 'Could not continue: no ticket number'],
   ['formatting...\n[error] a.js: bad\n[error] > 1 | (\nb.js 7ms (unchanged)', 'Commit', 'Could not commit: a.js: bad'],
+  [
+    '  1:1  error  bad\n\n✖ 1 problem (1 error, 0 warnings)\n  1 error and 0 warnings potentially fixable with the `--fix` option.\n\nhusky - pre-commit script failed (code 1)',
+    'Commit',
+    'Could not commit: ✖ 1 problem (1 error, 0 warnings)',
+  ],
   [long, 'Force pushing', `Could not force push: ${long.slice(0, 117)}...`],
   [
     ' ! [rejected]\nerror: Updates were rejected',

@@ -30,6 +30,7 @@ const KNOWN: Known[] = [
     /nothing (added )?to commit|no changes added to commit/i,
     'Nothing is staged any more. Somebody else may have committed it.',
   ],
+  [/prevented an empty git commit/i, 'After its hooks had laid the files out, nothing was left to commit.'],
   // Where nothing is in conflict, git says so of all that is not staged.
   [
     /you must edit all merge conflicts/i,
@@ -71,6 +72,8 @@ const PREAMBLE = [
   /^(hint:|(preparing worktree|head is now at)\b|updating files:|auto-merging )/i,
   // Where it was, and what went well.
   /^(from|to) \S+$|^[*+-] |^[0-9a-f]{7,}\.\.|^remote:\s*$/i,
+  // What stands behind all that a hook has said.
+  /^husky - \S+ script failed|potentially fixable with the `--fix` option/,
 ];
 const LONGEST = 120;
 
