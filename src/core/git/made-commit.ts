@@ -1,6 +1,7 @@
 import type { Made } from '../../shared/git.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
+import { readStatus } from './status.ts';
 
 /** How git tells of a new commit, behind all that hooks may have said: "[main 1a2b3c4] Subject". */
 const TOLD = /^\[[^\]\n]* ([0-9a-f]{4,64})\] /gm;
@@ -24,7 +25,8 @@ export async function madeCommit(
   const elsewhere = await strayedTo(repository, made, branch);
   const where = elsewhere === null ? {} : { elsewhere };
   const before = amended ? await amendedBy(repository, made) : await revParse(repository, `${made}^`);
-  return { made, before, ...where, ...(await unlikeStaged(repository, before, made, staged)) };
+  const unlike = await unlikeStaged(repository, before, made, staged);
+  return { made, before, ...where, ...unlike };
 }
 
 async function amendedBy(repository: Repository, made: string): Promise<string | null> {
@@ -50,9 +52,18 @@ async function unlikeStaged(
   const compare = ['diff-tree', '-r', '--name-only', '--no-renames', '--ignore-submodules=none', '-z', before, made];
   const held = await repository.readNames(compare);
   const [known, taken] = [new Set(staged), new Set(held)];
-  const lacks = [...known].filter((name) => !taken.has(name));
+  const gone = [...known].filter((name) => !taken.has(name));
+  const lacks = gone.length === known.size ? gone : await stillChanged(repository, gone);
   const along = held.filter((name) => !known.has(name));
   return { ...(lacks.length > 0 && { lacks }), ...(along.length > 0 && { along }) };
+}
+
+/** A formatter may have brought a file back to what it was: then nothing of it is left to commit. */
+async function stillChanged(repository: Repository, names: string[]): Promise<string[]> {
+  if (names.length === 0) return [];
+  const { staged, unstaged, conflicted } = await readStatus(repository);
+  const changed = new Set([...staged, ...unstaged, ...conflicted].map(({ path }) => path));
+  return names.filter((name) => changed.has(name));
 }
 
 /** While hooks run an agent can make a branch where this one stands, and switch: git then commits to that. */

@@ -290,6 +290,17 @@ test('a commit tells what others have staged and unstaged while its hooks ran', 
   stageMine('mine');
   const plain = await run(['a.ts']);
   expect([plain.ok, 'lacks' in plain, 'along' in plain]).toEqual([true, false, false]);
+  // A formatter lays a file out as it was before.
+  meanwhile('echo mine | tr -d "\\n" > a.ts; git add a.ts');
+  stageMine('mine ');
+  scratch.write('b.ts', 'b');
+  scratch.git('add', 'b.ts');
+  expect(await run(['a.ts', 'b.ts'])).not.toHaveProperty('lacks');
+  meanwhile('git reset --quiet a.ts');
+  stageMine('late');
+  scratch.write('b.ts', 'b2');
+  scratch.git('add', 'b.ts');
+  expect(await run(['a.ts', 'b.ts'])).toMatchObject({ ok: true, lacks: ['a.ts'] });
   meanwhile('echo theirs > theirs.ts; git add theirs.ts');
   stageMine('more');
   expect(await run(['a.ts'], true)).toMatchObject({ ok: true, along: ['theirs.ts'] });

@@ -363,6 +363,7 @@ export class Commit {
     if (draft.ticking && !(await draft.ticking)) return false;
     if ((checkout.status?.staged.length ?? 0) === 0 && !amend) return refuse('Nothing is staged.');
 
+    const leftOut = new Set(checkout.status?.unstaged.map(({ path }) => path));
     const endsMerge = checkout.operation === 'merge';
     // Whoever looks into another checkout from here on has still committed in this one.
     const run = this.#prepareCommit(checkout, branch, message, amended, accepted);
@@ -412,7 +413,8 @@ export class Commit {
     const more = along ? `, and along with it ${this.gitActions.pathSummary(along)}, staged meanwhile` : '';
     const detail = [...(along ? [...along, ''] : []), outcome.output].join('\n');
     this.reports.show(told + more, false, detail, undefined, requests);
-    if (along) this.reports.hold();
+    // What a hook generates comes along each time. What the person has left out, somebody else has added.
+    if (along?.some((path) => leftOut.has(path))) this.reports.hold();
     return true;
   }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { GitStatus } from '../../shared/git.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { Draft } from '../git/draft.svelte.ts';
@@ -100,6 +100,27 @@ test.each([
   app.commit.draft.message = 'again';
   await app.commit.commit(true);
   expect(done).toEqual(pushed);
+});
+
+test('what came along stays told where it had been left out, and passes where a hook has made it', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const app = await open([]);
+  const status = (await tarvik.git.status())!;
+  const left = { ...change, path: 'left.ts', absolutePath: '/one/left.ts', staged: false };
+  Object.assign(tarvik.git, { status: async () => ({ ...status, unstaged: [left] }) });
+  await app.git.here.refresh();
+  for (const [path, stays] of [
+    ['generated.ts', false],
+    ['left.ts', true],
+  ] as const) {
+    Object.assign(tarvik.git, { commit: async () => ({ ok: true, output: '', made: 'after', along: [path] }) });
+    app.commit.draft.message = path;
+    await app.commit.commit(false);
+    expect(app.reports.current?.text).toContain(path);
+    await vi.runAllTimersAsync();
+    expect(app.reports.current !== null, path).toBe(stays);
+  }
 });
 
 test('what was ticked right before goes along, and nothing is committed without it', async () => {
