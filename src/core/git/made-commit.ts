@@ -26,7 +26,20 @@ export async function madeCommit(
   const where = elsewhere === null ? {} : { elsewhere };
   const before = amended ? await amendedBy(repository, made) : await revParse(repository, `${made}^`);
   const unlike = await unlikeStaged(repository, before, made, staged);
-  return { made, before, ...where, ...unlike };
+  return { made: await stamped(repository, made), before, ...where, ...unlike };
+}
+
+/**
+ * A hook that runs after a commit may amend it, to put a stamp into it. What stands in its place then is the person's own,
+ * and is taken back like it.
+ */
+async function stamped(repository: Repository, made: string): Promise<string> {
+  if ((await revParse(repository, 'HEAD')) === made) return made;
+  const walk = ['log', '--walk-reflogs', '--max-count=100', '--no-show-signature', '--format=%H %gs', 'HEAD', '--'];
+  const moves = (await repository.read(walk, { none: /^/ })).split('\n');
+  const at = moves.findIndex((move) => move.startsWith(made));
+  const since = moves.slice(0, Math.max(at, 0));
+  return since.every((move) => / commit \(amend\)/.test(move)) ? (since[0]?.split(' ')[0] ?? made) : made;
 }
 
 async function amendedBy(repository: Repository, made: string): Promise<string | null> {

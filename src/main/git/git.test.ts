@@ -272,8 +272,11 @@ test('a commit goes to the branch that was shown, with no more than was shown', 
   chmodSync(join(scratch.root, '.git/hooks/post-commit'), 0o755);
   scratch.write('a.ts', 'stamped');
   scratch.git('add', 'a.ts');
-  expect(await run('theirs', ['a.ts'])).not.toHaveProperty('elsewhere');
-  expect(scratch.git('log', '-1', '--format=%s')).toBe('stamped');
+  const stamped = await run('theirs', ['a.ts']);
+  expect(stamped).not.toHaveProperty('elsewhere');
+  expect(scratch.git('log', '-1', '--format=%s %H %P')).toBe(
+    `stamped ${stamped.ok && stamped.made} ${stamped.ok && stamped.before}`,
+  );
 });
 
 test('a commit tells what others have staged and unstaged while its hooks ran', async () => {
