@@ -218,6 +218,12 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
   const comments = [{ path: PATH, line: 3, side: 'RIGHT', body: 'Two of <b>them</b>?' }];
   const sent = { commit_id: 'c'.repeat(40), event: 'APPROVE', body: 'Thank you', comments };
   expect(own.written.map(({ body }) => body)).toEqual([sent, sent]);
+
+  const file = page.getByRole('button', { name: PATH, exact: true });
+  await page.getByRole('tab', { name: 'Local' }).click();
+  await file.waitFor({ state: 'hidden' });
+  await page.getByRole('tab', { name: 'harbor #214' }).click();
+  await file.waitFor();
 });
 
 test('what GitHub took while its answer got lost is not said again, whatever is pressed and after a reload', async () => {
