@@ -22,6 +22,7 @@ test.each([
     'Commit',
     'Could not commit: ✖ 1 problem (1 error, 0 warnings)',
   ],
+  ['On branch main\nnothing to commit, working tree clean', 'Revert', 'Revert: this branch has none of those changes.'],
   [long, 'Force pushing', `Could not force push: ${long.slice(0, 117)}...`],
   [
     ' ! [rejected]\nerror: Updates were rejected',

@@ -88,6 +88,8 @@ export const wouldHarm = (error: string): string | undefined => /^this would .*/
 export function shortGitError(error: string | undefined, running: string): string {
   const text = (error ?? '').trim();
   if (!text) return `${running} failed`;
+  // As of a commit for which nothing is staged.
+  if (running === 'Revert' && /nothing to commit/i.test(text)) return 'Revert: this branch has none of those changes.';
   const isRemote = running.endsWith('ing');
   const known = knownGitError(text, isRemote ? [...KNOWN, ...KNOWN_OF_REMOTES] : KNOWN);
   if (known) return known;
