@@ -223,7 +223,11 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     tasks: {
       run: (id, program, args, cwd) => tasks.stream.run(id, program, args, { cwd, matchers: [] }),
       isRunning: (id) => tasks.stream.isRunning(id),
-      endAll: (prefix) => tasks.stream.endThoseOf(prefix),
+      endAll: (prefix) => {
+        // Without its programs a run still waits for the app to start again, and is in the way of the next one.
+        runService.cancel(prefix + RUN_SESSION_ID);
+        return tasks.stream.endThoseOf(prefix);
+      },
     },
     shells: terminals,
   });

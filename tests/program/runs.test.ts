@@ -2,9 +2,10 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
+import { Scratch } from '../../src/core/git/scratch-repository.ts';
 import { FakeTools, GRADLEW } from '../../src/core/workspace/fake-tools.ts';
 import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
-import { startProgram } from './harness.ts';
+import { answerWith, startProgram } from './harness.ts';
 
 const PROJECT = {
   'settings.gradle': "include ':app'",
@@ -121,4 +122,28 @@ test('what a build complains about is one click away', async () => {
   await page.locator('.bottom-slot .xterm-cursor-pointer').waitFor();
   await page.mouse.click(complaint.x + 100, complaint.y + complaint.height / 2);
   await page.getByRole('tab', { name: 'Main.kt' }).waitFor();
+});
+
+test('a run ends with its worktree, and is in nobody’s way', async () => {
+  const { folder, page, log, run } = await openProject();
+  const repository = new Scratch(folder);
+  repository.git('init', '--quiet', '--initial-branch', 'main');
+  repository.commit('first');
+  const worktree = `${folder}-worktrees/fix`;
+  repository.git('worktree', 'add', '--quiet', '-b', 'fix', worktree);
+  onTestFinished(() => rmSync(`${folder}-worktrees`, { recursive: true }));
+  const card = page.locator('.worktree', { hasText: 'fix' });
+  await card.click();
+  await page.locator('.item.active', { hasText: 'fix' }).waitFor();
+  await run.click();
+  await expect.poll(log).toContain('said by 100');
+
+  await card.click({ button: 'right' });
+  await page.locator('.menu .item', { hasText: 'Remove Worktree' }).click();
+  await answerWith(page.frameLocator('iframe').getByRole('button', { name: 'Remove Worktree' }));
+  await page.locator('.item.active', { hasText: 'main' }).waitFor();
+  await card.waitFor({ state: 'detached' });
+  await run.click();
+  await expect.poll(log).toContain('> Task :app:installDebug R5');
+  await expect.poll(log).toContain('said by 100');
 });
