@@ -57,6 +57,11 @@ test.each<[string, string[], object]>([
     { latest: 'Done', jobs: '1 terminal' },
   ],
   [
+    'what Claude Code says of itself when a conversation goes on',
+    ['● Done', '', '● Auto mode lets Claude handle', '  permission prompts automatically'],
+    { latest: 'Done' },
+  ],
+  [
     'a message row that carries the hint itself',
     ['• Ran the migration', '', '• Working (7s • esc to interrupt)'],
     { working: 'Working (7s', latest: 'Ran the migration' },

@@ -35,6 +35,8 @@ const POINTER = /^(\s*)[❯›]\s+(\S.*)$/u;
 const NUMBERED = /^(\d{1,2})[.)]\s+(.*)$/u;
 const SPINNER = /^[·✢✳✶✻✽*]\s+(\S+….*)$/u;
 const BULLET = /^[⏺●•]\s+(\S.*)$/u;
+/** What Claude Code says of itself, below the last words of a conversation that goes on. */
+const OWN_NOTICE = /^Auto mode lets Claude\b/u;
 const RESULT = /^\s+⎿\s+(.*)$/u;
 /** A choice with a box to tick. */
 const TICKED = /^(\s*(?:[❯›]\s+)?)(\d{1,2}[.)]\s+)\[.\]\s/u;
@@ -138,7 +140,7 @@ function findActivity(lines: readonly string[], end: number): AgentScreen {
       }
     }
     const header = BULLET.exec(line)?.[1] ?? (below && indentOf(line) === 2 ? line.trim() : '');
-    if (!header || INTERRUPT.test(header)) continue;
+    if (!header || INTERRUPT.test(header) || OWN_NOTICE.test(header)) continue;
     found.latest = header;
     const result = below?.[1]?.trim();
     if (result) found.result = result;
