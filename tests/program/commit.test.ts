@@ -444,6 +444,13 @@ test('a comment stays at its lines, and comes back half written with its tab, af
   await page.keyboard.press('Control+Alt+m');
   const field = page.getByLabel('Comment on line 2');
   await field.fill('Why capitals?');
+  // In a narrow window its buttons are not cut off.
+  await page.setViewportSize({ width: 1000, height: 700 });
+  const rightOf = (what: string) =>
+    page.locator(what).evaluate((element) => Math.round(element.getBoundingClientRect().right));
+  const over = async () => (await rightOf('[data-review-note]')) - (await rightOf('.diff .modified'));
+  await expect.poll(over).toBeLessThanOrEqual(0);
+  await page.setViewportSize({ width: 1280, height: 820 });
   await page.locator('.tab', { hasText: 'Local' }).first().click();
   await page.locator('.tab', { hasText: 'a.txt (diff)' }).click();
   await expect.poll(() => field.inputValue()).toBe('Why capitals?');

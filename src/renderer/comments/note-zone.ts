@@ -59,8 +59,11 @@ export class NoteZone {
 
   place(): void {
     const { contentLeft, contentWidth, verticalScrollbarWidth } = this.code.getLayoutInfo();
-    this.#element.style.left = `${contentLeft}px`;
-    this.#element.style.width = `${Math.max(LEAST_WIDTH, contentWidth - verticalScrollbarWidth)}px`;
+    const room = contentWidth - verticalScrollbarWidth;
+    const width = Math.max(LEAST_WIDTH, room);
+    // In a pane narrower than that it lies over the line numbers: past the edge its words and buttons would be cut.
+    this.#element.style.left = `${Math.max(0, contentLeft + room - width)}px`;
+    this.#element.style.width = `${width}px`;
   }
 
   fit(): void {
