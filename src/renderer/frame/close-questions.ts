@@ -68,7 +68,9 @@ export function programCloseQuestion(running: string[], closed: 'tabs' | 'window
     const { length } = running.filter((other) => other === name);
     return length > 1 ? `${name} (${length})` : name;
   });
-  const listed = names.length > 4 ? [...names.slice(0, 3), `${names.length - 3} more`] : names;
+  const listed = (names.length > 4 ? [...names.slice(0, 3), `${names.length - 3} more`] : names).map((name, at) =>
+    at > 0 && name === 'A build' ? 'a build' : name,
+  );
   const all = listed.length > 1 ? `${listed.slice(0, -1).join(', ')} and ${listed.at(-1)}` : listed[0];
   const tabs = one ? `Close the tab running ${all}?` : `Close ${running.length} tabs with running programs?`;
   const where = closed === 'tabs' ? (one ? ' in it' : ' in them') : closed === 'project' ? ' in it' : '';

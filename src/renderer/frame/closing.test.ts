@@ -33,8 +33,9 @@ test('the window closes over nothing that is at work, unless a yes has just name
   running.idle = 'vim';
   expect(await app.closing.prepare('window')).toBe(false);
   running.idle = 'deploy.sh';
+  tasks = [{ id: 'run', name: 'A build' }];
   await app.closing.prepare('window');
-  expect(asked()).toMatch(/^deploy.sh \(2\) and upload are still running/);
+  expect(asked()).toMatch(/^deploy.sh \(2\) and a build are still running/);
 });
 
 test('what no disk takes is lost only to somebody who was asked, and not once there is room again', async () => {
