@@ -5,6 +5,7 @@ import { printOf } from '../../shared/typed-text.ts';
 import { answered, failureText } from '../failure.ts';
 import { type DocumentTab, isMissing, missingAs } from './documents.ts';
 import { joinChanges, type Meeting } from './joined-changes.ts';
+import { lineChanges } from './line-changes.ts';
 import { KeptText } from './kept-texts.ts';
 import { areSameWords, isUnseen } from './unseen.ts';
 
@@ -58,6 +59,11 @@ export class FileOnDisk {
   readonly kept: KeptText;
   /** Our saves, the newest first: somebody may have read what stood there before, and write only now. */
   #past: { before: string; after: string; until: number }[] = [];
+  /**
+   * What others last wrote without the words of our save, as it seemed; what was made of both, and what would have been,
+   * had they read it.
+   */
+  #brought: { saved: string; theirs: string; joined: string; instead: string } | null = null;
   /** The hash of each text that the file has had since it was opened. */
   #known = new Set<string>();
 
@@ -212,10 +218,17 @@ export class FileOnDisk {
     this.#unread = null;
     if (tab.place) tab.place.record = file.place?.record;
     this.text.flush();
-    const theirs = file.content!;
-    const base = this.#beginningOf(theirs, file.stamp);
+    const found = file.content!;
+    const heard = this.#withoutBrought(found);
+    const theirs = heard ?? found;
+    const base = heard === null ? this.#beginningOf(found, file.stamp) : tab.baseline;
     this.#known.add(file.stamp.hash);
     const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, meeting) : theirs;
+    this.#brought = null;
+    if (base !== tab.baseline && joined !== null) {
+      const instead = joinChanges(tab.baseline, tab.content, theirs, 'mine');
+      this.#brought = { saved: tab.baseline, theirs, joined, instead };
+    }
     if (joined === null) {
       tab.standing = 'conflict';
       // Also when it was saved: theirs went over it.
@@ -226,12 +239,12 @@ export class FileOnDisk {
     }
     this.#told = null;
     tab.error = undefined;
-    tab.standing = tab.standing === 'undone' && joined !== theirs ? 'undone' : undefined;
-    tab.baseline = theirs;
+    tab.standing = tab.standing === 'undone' && joined !== found ? 'undone' : undefined;
+    tab.baseline = found;
     tab.stamp = file.stamp;
     if (joined !== tab.content) this.text.show(joined);
     tab.content = joined;
-    tab.dirty = joined !== theirs;
+    tab.dirty = joined !== found;
     this.kept.restart();
     // The editor may spare a space or a line where somebody types, and its places are then not those of the file.
     this.kept.note();
@@ -242,6 +255,18 @@ export class FileOnDisk {
     const { path, place } = this.tab;
     if (place?.record === undefined || place.record === record) return true;
     return (await this.text.follow(record)) && this.tab.path === path;
+  }
+
+  /**
+   * What a tool does to our words on each save it does to them again where we have brought them back. So it had read them,
+   * and they go: else each of us would add the same line, for ever. Null: nobody did.
+   */
+  #withoutBrought(theirs: string): string | null {
+    const { baseline } = this.tab;
+    if (!this.#brought) return null;
+    const { saved, joined, instead } = this.#brought;
+    if (!changedAlike([saved, this.#brought.theirs], [baseline, theirs])) return null;
+    return joinChanges(baseline, joinChanges(joined, baseline, instead, 'mine'), theirs, 'mine');
   }
 
   /** The text that others began with: the last one, but for what they had not read of our saves. */
@@ -327,4 +352,16 @@ const STANDING = {
 export function standingText(standing: keyof typeof STANDING, names: string[]): string {
   const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
   return `${STANDING[standing]}: ${names.slice(0, 3).join(', ')}${more}`;
+}
+
+/** Whether some lines became the same other words from one text to the next, both times. */
+function changedAlike(...pairs: [[string, string], [string, string]]): boolean {
+  const [once, again] = pairs.map((texts) => {
+    const [before, after] = texts.map((text) => text.split('\n')) as [string[], string[]];
+    return lineChanges(before, after)
+      .map(({ start, end, lines }) => [before.slice(start, end).join('\n'), lines.join('\n')] as const)
+      .filter(([gone, come]) => gone.trim() && come.trim() && !areSameWords(gone, come))
+      .map((change) => JSON.stringify(change));
+  });
+  return once!.some((change) => again!.includes(change));
 }

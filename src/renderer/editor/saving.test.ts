@@ -978,3 +978,24 @@ test('a program that is started finds in the files what was typed last', async (
   await running;
   expect(disk.reads.at(-1)).toBe('run with text!');
 });
+
+test.each([
+  ['a linter', '\nlet list: Array<number> = [];', /Array<(\w+)>/g, '$1[]'],
+  ['a renaming', '\nold(1);\n  old(2);\nkeep();', /old\(/g, 'renewed('],
+  ['a speller', '\nthe colour of one', /colour/g, 'color'],
+])('what %s makes of words on each save stands once, also while one types on', async (_, words, wrong, right) => {
+  for (const more of [[], ['\nand', ...' ever on, and on']]) {
+    const path = `/${more.length}`;
+    const [file] = await open(path);
+    file!.type(words);
+    for (let step = 1; step < 400; step++) {
+      const letter = more[step / 12 - 1];
+      if (letter) file!.type(letter);
+      const { text } = disk.files.get(path)!;
+      if (text.search(wrong) >= 0) writeOutside(path, text.replace(wrong, right));
+      await later(100);
+    }
+    const all = `text${words}${more.join('')}`.replace(wrong, right);
+    expect([file!.text(), disk.files.get(path)!.text, dirty()]).toEqual([all, all, []]);
+  }
+});
