@@ -73,6 +73,16 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await open(page, 'b.txt');
   await open(page, 'a.txt');
 
+  // Whoever looks for a match from the find bar goes to the match, and not back to the bar.
+  await press('Control+f');
+  await at(page, 'pane');
+  await press('Control+Shift+f');
+  await at(page, 'dialog');
+  await page.keyboard.type('first');
+  await page.getByRole('option', { name: 'first' }).waitFor();
+  await press('Enter');
+  await at(page, 'pane text');
+
   // A new name for the file in front, and then keys meant for the tree.
   await press('Alt+1');
   await at(page, 'files');
