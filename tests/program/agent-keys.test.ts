@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -52,6 +52,19 @@ const where = (page: Page) =>
   });
 const inShell = (page: Page) => expect.poll(() => where(page)).toMatch(/^term-/);
 const outside = (page: Page) => expect.poll(() => where(page)).toMatch(/does not have the keyboard/);
+
+/** From now on the window comes to a folder when it is told to. */
+async function holdWindow(page: Page) {
+  await page.evaluate(() => {
+    const { tarvik } = window as unknown as { tarvik: Record<string, (folder: string) => Promise<unknown>> };
+    const open = tarvik['openFolder']!;
+    tarvik['openFolder'] = async (folder) => {
+      await new Promise<void>((resolve) => Object.assign(window, { letCome: resolve }));
+      return open(folder);
+    };
+  });
+  return () => page.evaluate(() => (window as unknown as { letCome(): void }).letCome());
+}
 
 test('a shell that ends, or whose folder goes, leads nobody into an agent', async () => {
   const { page, git, press, goTo, agent, isAnswered } = await besideAQuestion('two', 'three');
@@ -177,17 +190,9 @@ test('whoever has gone on before the window is there writes on, in what they mea
   await press('Alt+0');
   const message = page.getByRole('textbox', { name: 'Commit message' });
   await message.waitFor();
-  // The window comes when it is told to.
-  await page.evaluate(() => {
-    const { tarvik } = window as unknown as { tarvik: Record<string, (folder: string) => Promise<unknown>> };
-    const open = tarvik['openFolder']!;
-    tarvik['openFolder'] = async (folder) => {
-      await new Promise<void>((resolve) => Object.assign(window, { letCome: resolve }));
-      return open(folder);
-    };
-  });
+  const letCome = await holdWindow(page);
   const comes = async (name: string) => {
-    await page.evaluate(() => (window as unknown as { letCome(): void }).letCome());
+    await letCome();
     await page.locator('.branch-widget .widget', { hasText: name }).waitFor();
   };
 
@@ -212,6 +217,21 @@ test('whoever has gone on before the window is there writes on, in what they mea
   await page.locator('.statusbar').click({ position: { x: 500, y: 5 } });
   await comes('main');
   await expect.poll(() => where(page)).toBe(agent);
+  expect(isAnswered()).toBe(false);
+});
+
+test('what one types for a worktree that cannot be opened answers no agent', async () => {
+  const { page, folder, press, goTo, isAnswered } = await besideAQuestion('two');
+  const letCome = await holdWindow(page);
+  await goTo('two');
+  await page.keyboard.type('Look at ');
+  renameSync(join(folder, '../two'), join(folder, '../elsewhere'));
+  await letCome();
+  while (!(await page.locator('.xterm').count())) await press('x', 'Enter');
+  await press('x', 'Enter');
+  await outside(page);
+  await press('Enter');
+  await page.getByText('Press Tab').waitFor();
   expect(isAnswered()).toBe(false);
 });
 

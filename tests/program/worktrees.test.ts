@@ -92,7 +92,9 @@ test('whoever goes to another worktree types in its shell from then on', async (
   await expect.poll(shell).not.toBeNull();
   const main = await shell();
   await go('login');
+  await page.keyboard.type('all from the first letter on', { delay: 10 });
   await expect.poll(async () => ![null, main].includes(await shell())).toBe(true);
+  await page.locator('.xterm-rows', { hasText: 'all from the first letter on' }).waitFor();
 
   await page.evaluate(() => {
     // Nobody took it: it fell.

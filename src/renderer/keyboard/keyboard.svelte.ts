@@ -225,6 +225,14 @@ export class Keyboard {
     if (place === this.at && this.#isTyping) this.#spared = spared;
   }
 
+  /** They set out for what never came, and typed ahead for it: they are not in what they had left, though it is back. */
+  turnBack(): void {
+    if (!document.activeElement?.matches('[data-ahead]')) return;
+    this.#lastTab = null;
+    this.cutOff('texts and shells');
+    this.#goBack(paneOf(this.sections.focusedGroupId));
+  }
+
   get #isTyping(): boolean {
     return performance.now() - this.#lastKey < TYPING_MS;
   }

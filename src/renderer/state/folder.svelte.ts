@@ -22,6 +22,8 @@ export type Target = {
   name: string;
   /** The checkout that the panel shows as chosen on the way. */
   row: string;
+  /** Whoever asked for it does nothing else: what they type on the way is for what comes up there. */
+  isAwaited?: boolean;
 };
 
 /** Whether something is about a file, by its absolute path. */

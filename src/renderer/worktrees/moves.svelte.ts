@@ -218,7 +218,8 @@ export class Moves {
     const repository = this.folder.workspace?.repository;
     let sameRepository =
       this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path);
-    const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root };
+    const isAwaited = !this.keyboard.hasGoneOn(asked);
+    const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root, isAwaited };
     const goal: Place = { ...placeAt(root), target };
     this.#goal = goal;
     this.folder.setOut(target);
@@ -239,7 +240,11 @@ export class Moves {
       }
       if (sameRepository) await this.worktrees.refreshWorktrees();
     } finally {
+      const isBack = this.folder.target === goal.target && this.#here !== goal;
       this.folder.endMove(goal.target!);
+      // Where nothing comes up, what was typed for it is for nobody; nor is the rest.
+      if (this.sections.activeRoot !== root && this.folder.target?.root !== root) this.terminals.forgetEarly(root);
+      if (isBack) this.keyboard.turnBack();
       if (this.#goal === goal) this.#goal = null;
       // It may have moved on while the window was on its way.
       if (this.#here?.now !== this.folder.workspace?.rootPath) void this.#leaveGone();
