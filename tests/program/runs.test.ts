@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
@@ -30,6 +30,17 @@ async function openProject(more: Record<string, string> = {}) {
       .then((text) => text.replace(/\s+/g, ' '));
   const run = page.locator('.run-group').getByRole('button', { name: 'Run debug on Pixel 9' });
   return { tools, folder, program, page, log, run };
+}
+
+/** Makes the project a repository with a worktree on a branch of its own. */
+function addWorktree(folder: string, branch: string): string {
+  const repository = new Scratch(folder);
+  repository.git('init', '--quiet', '--initial-branch', 'main');
+  repository.commit('first');
+  const worktree = `${folder}-worktrees/${branch}`;
+  repository.git('worktree', 'add', '--quiet', '-b', branch, worktree);
+  onTestFinished(() => rmSync(`${folder}-worktrees`, { recursive: true }));
+  return worktree;
 }
 
 test('Run leads to the app’s log; Stop and a reload work in every phase, and the log goes on without a run', async () => {
@@ -112,6 +123,21 @@ test('a name that Gradle has refused is not what Run means in the next launch', 
   await next.getByTitle('Builds produce debug').waitFor();
 });
 
+test('a further worktree begins with what Gradle has named in another, and with the variant chosen there', async () => {
+  const { folder, page, log, run } = await openProject({ flavours: 'Demo Prod' });
+  const fix = addWorktree(folder, 'fix');
+  await run.click();
+  await page.getByRole('button', { name: 'Run prodDebug' }).click();
+  await expect.poll(log).toContain('Log for dev.harbor.prodDebug');
+
+  await page.locator('.worktree', { hasText: 'fix' }).click();
+  await page.locator('.item.active', { hasText: 'fix' }).waitFor();
+  await page.locator('.run-group').getByRole('button', { name: 'Run prodDebug on Pixel 9' }).click();
+  await page.getByRole('button', { name: 'Stop It and Run' }).click();
+  await expect.poll(log).toContain('Log for dev.harbor.prodDebug');
+  expect(existsSync(join(fix, 'app/build/outputs/apk/prodDebug'))).toBe(true);
+});
+
 test('what a build complains about is one click away', async () => {
   const { folder, page, log, run } = await openProject();
   writeFileSync(join(folder, 'broken'), '');
@@ -126,12 +152,7 @@ test('what a build complains about is one click away', async () => {
 
 test('a run ends with its worktree, and is in nobody’s way', async () => {
   const { folder, page, log, run } = await openProject();
-  const repository = new Scratch(folder);
-  repository.git('init', '--quiet', '--initial-branch', 'main');
-  repository.commit('first');
-  const worktree = `${folder}-worktrees/fix`;
-  repository.git('worktree', 'add', '--quiet', '-b', 'fix', worktree);
-  onTestFinished(() => rmSync(`${folder}-worktrees`, { recursive: true }));
+  addWorktree(folder, 'fix');
   const card = page.locator('.worktree', { hasText: 'fix' });
   await card.click();
   await page.locator('.item.active', { hasText: 'fix' }).waitFor();

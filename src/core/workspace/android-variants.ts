@@ -31,8 +31,8 @@ export async function androidVariants(project: DetectedProject, answers: GradleA
 /** The variants that one of a script is in truth, where a plugin adds flavours to it. */
 function told(variant: BuildVariant, place: Place, built: BuiltApp[], answers: GradleAnswers): BuildVariant[] {
   const { name, buildType = '', metadata } = variant;
-  const answer = answers.of(place, name);
   const left = built.map((app) => app.variantName);
+  const answer = answers.of(place, name) ?? (left.includes(name) ? undefined : answers.elsewhere(place, name));
   const others = left.filter((each) => isShortFor(name, each) && !answers.isGone(place, each));
   const names = [...new Set([...(answer?.names ?? []), ...(left.includes(name) ? [] : others)])];
   if (names.length === 0) return [variant];

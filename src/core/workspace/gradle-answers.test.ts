@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { scratchRepository } from '../git/scratch-repository.ts';
 import { GradleAnswers, type KnownVariants } from './gradle-answers.ts';
 
 /** As Gradle says it, in its old words and its new ones. */
@@ -50,4 +51,32 @@ test('a flavour that is no more is no longer offered', () => {
   expect(answers.of(app, 'debug')).toEqual({ names: ['prodDebug'], complete: true });
   expect(answers.isGone(app, 'demoDebug')).toBe(true);
   expect(answers.of({ root: '/shop', module: ':wear' }, 'debug')).toBeUndefined();
+});
+
+test('a further worktree knows what was said in another, until Gradle says there that its branch has others', async () => {
+  let kept: KnownVariants[] = [];
+  const keep = (root: string, known: KnownVariants[]) =>
+    (kept = [...kept.filter((one) => one.root !== root), ...known]);
+  const repository = scratchRepository();
+  repository.commit('first');
+  const [first, fix, before] = ['first', 'fix', 'before'].map((name) => `${repository.root}-${name}`) as [
+    string,
+    string,
+    string,
+  ];
+  for (const worktree of [first, fix, before]) repository.git('worktree', 'add', '--quiet', worktree);
+  const answers = new GradleAnswers();
+  answers.keepIn({ recall: async () => kept, keep });
+  answers.learn(`${first}/android`, old('installDebug', 'installDemoDebug', 'installProdDebug'));
+  repository.git('worktree', 'remove', first);
+
+  const next = new GradleAnswers();
+  next.keepIn({ recall: async () => kept, keep });
+  await next.recalled;
+  const namesIn = (root: string) => next.elsewhere({ root: `${root}/android`, module: ':app' }, 'debug')?.names;
+  for (const root of [repository.root, fix, before]) expect(namesIn(root)).toEqual(['demoDebug', 'prodDebug']);
+  expect(next.elsewhere({ root: fix, module: ':app' }, 'debug')).toBeUndefined();
+  next.learn(`${before}/android`, "Task 'installProdDebug' not found in project ':app'.");
+  expect(namesIn(before)).toBeUndefined();
+  expect(namesIn(fix)).toEqual(['demoDebug', 'prodDebug']);
 });

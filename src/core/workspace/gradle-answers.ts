@@ -1,5 +1,6 @@
-import { sep } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { withoutEscapes } from '../../shared/escapes.ts';
+import { checkoutFolder, gitFolderOf, worktreeRecord } from '../git/checkout-folder.ts';
 
 const PLACE = String.raw`(?:root project '[^']*'|project '(?<module>[^']+)')`;
 const AMBIGUOUS = new RegExp(
@@ -19,6 +20,7 @@ export interface Place {
 
 /** What is worth knowing in the next launch: Gradle tells it only with a build that fails. */
 export interface KnownVariants {
+  /** The project's folder, or its place in its repository. */
   root: string;
   module: string;
   /** The short name, and those that it may mean. */
@@ -68,8 +70,20 @@ export class GradleAnswers {
    */
   learn(root: string, output: string): string[] | null {
     const names = this.#read(root, output);
-    if (names !== null) this.#memory?.keep(root, this.#knownOf(root));
+    if (names === null) return null;
+    this.#memory?.keep(root, this.#knownOf(root));
+    this.#share(root);
     return names;
+  }
+
+  /** It outlives the worktree in which it was said. */
+  #share(root: string): void {
+    const own = this.#knownOf(root);
+    const shared = placeInRepository(root);
+    if (shared === null || own.length === 0) return;
+    for (const { module, name, names } of own)
+      this.#answers.set(keyOf(shared, module, name), { names, complete: false });
+    this.#memory?.keep(shared, this.#knownOf(shared));
   }
 
   #knownOf(root: string): KnownVariants[] {
@@ -106,6 +120,16 @@ export class GradleAnswers {
     return keysOf(place, name).flatMap((key) => this.#answers.get(key) ?? [])[0];
   }
 
+  /**
+   * What was said of the same module in another worktree of the repository. A branch may have other variants: once Gradle
+   * lacks one of these here, none of them counts.
+   */
+  elsewhere({ root, module }: Place, name: string): Answer | undefined {
+    const hasOthers = ['', module].some((each) => [...this.#gone].some((key) => key.startsWith(keyOf(root, each, ''))));
+    const shared = hasOthers ? null : placeInRepository(root);
+    return shared === null ? undefined : this.of({ root: shared, module }, name);
+  }
+
   isGone(place: Place, name: string): boolean {
     return keysOf(place, name).some((key) => this.#gone.has(key));
   }
@@ -134,6 +158,16 @@ export class GradleAnswers {
 }
 
 const keyOf = (...parts: string[]) => parts.join('\n');
+
+/** The same for a project in each worktree of its repository; null outside of any. */
+function placeInRepository(root: string): string | null {
+  const checkout = checkoutFolder(root);
+  if (checkout === null) return null;
+  const record = worktreeRecord(checkout);
+  const shared = record === null ? gitFolderOf(checkout) : dirname(dirname(record));
+  return join(shared, relative(checkout, root));
+}
+
 /** The task of a module that is the only one may be asked of the whole project. */
 const keysOf = ({ root, module }: Place, name: string) => [keyOf(root, module, name), keyOf(root, '', name)];
 const lowerFirst = (word: string) => word.charAt(0).toLowerCase() + word.slice(1);

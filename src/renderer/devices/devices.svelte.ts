@@ -13,7 +13,16 @@ import { Listeners } from '../state/listeners.ts';
 import { writeFlag, readFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import { defaultDevice, type KnownDevices, listedWithRunning, mergeKnown, mergeRunning } from './device-lists.ts';
-import { DEVICE_CHOICE, readChoices, RUN_DEVICE, RUN_VARIANT, VARIANT_CHOICE, writeChoice } from './folder-choices.ts';
+import {
+  chosenInRepository,
+  DEVICE_CHOICE,
+  noteInRepository,
+  readChoices,
+  RUN_DEVICE,
+  RUN_VARIANT,
+  VARIANT_CHOICE,
+  writeChoice,
+} from './folder-choices.ts';
 import { countUse, readVariantUses, type Uses, writeVariantUses } from './variant-uses.ts';
 
 type DeviceId = DeviceInfo['id'];
@@ -133,7 +142,8 @@ export class Devices {
 
   /**
    * The window arrives at a root: its own choice of device and variant, else those of its last run, or within one
-   * repository the choice that was made before.
+   * repository the choice that was made before. A variant that is not there gives way to one that was chosen in another
+   * worktree.
    */
   enterDevices(root: string, sameRepository: boolean): void {
     this.leaveDevices();
@@ -384,7 +394,9 @@ export class Devices {
       const chosen = variants.find((variant) => variant.id === this.selectedVariantId);
       // Only whoever chooses it in spite of what Gradle has said means it; a run that failed with it does not.
       const isMeant = chosen && (!chosen.ambiguous || this.#hasChosen(chosen.id));
-      if (this.selectedVariantId !== null && !isMeant) this.selectVariant(null);
+      const instead = isMeant || !this.isNew ? undefined : this.#chosenElsewhere(variants);
+      if (instead !== undefined) this.#useVariant(instead);
+      else if (this.selectedVariantId !== null && !isMeant) this.selectVariant(null);
     } finally {
       this.variantsLoading = false;
       await this.tasks.refreshTasks();
@@ -395,10 +407,22 @@ export class Devices {
     return readChoices(VARIANT_CHOICE)[this.folder.workspace?.rootPath ?? ''] === variantId;
   }
 
+  /** The newest choice in the repository that can be built here. */
+  #chosenElsewhere(variants: readonly VariantInfo[]): string | undefined {
+    const isHere = (id: string) => variants.some((variant) => variant.id === id && !variant.ambiguous);
+    return chosenInRepository(this.folder.workspace?.repository ?? '').findLast(isHere);
+  }
+
   selectVariant(variantId: string | null): void {
+    this.remember(VARIANT_CHOICE, variantId);
+    const repository = this.folder.workspace?.repository;
+    if (repository !== undefined && variantId !== null) noteInRepository(repository, variantId);
+    this.#useVariant(variantId);
+  }
+
+  #useVariant(variantId: string | null): void {
     this.selectedVariantId = variantId;
     this.chosen.tell();
-    this.remember(VARIANT_CHOICE, variantId);
     // The tasks name the variant's own.
     void tarvik.selectVariant(variantId).then(() => this.tasks.refreshTasks());
   }

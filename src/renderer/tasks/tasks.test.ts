@@ -288,6 +288,28 @@ test('each folder has its own device and variant, and a sensible one before any 
   expect(app.devices.selectedDeviceId).toBe(emulator.id);
 });
 
+test('a further worktree begins with the newest variant chosen in its repository that it has', async () => {
+  let names = ['demoDebug', 'prodDebug'];
+  const app = newApp({ getVariants: async () => names.map((id) => ({ id, name: id, runnable: true }) as VariantInfo) });
+  const arrive = async (rootPath: string, repository: string) => {
+    app.folder.moveTo({ ...workspace(rootPath), repository });
+    await app.devices.refreshProject();
+    return app.devices.selectedVariant?.id;
+  };
+  await arrive('/shop', '/shop');
+  app.devices.selectVariant('prodDebug');
+  expect(await arrive('/notes', '/notes')).toBe('demoDebug');
+  expect(await arrive('/shop-fix', '/shop')).toBe('prodDebug');
+  names = ['debug'];
+  await arrive('/shop-old', '/shop');
+  app.devices.selectVariant('debug');
+  names = ['demoDebug', 'prodDebug'];
+  expect(await arrive('/shop-new', '/shop')).toBe('prodDebug');
+  app.devices.selectVariant('demoDebug');
+  expect(await arrive('/shop', '/shop')).toBe('prodDebug');
+  expect(await arrive('/shop-fix', '/shop')).toBe('demoDebug');
+});
+
 test('Run stays on its checkout’s device, until that is gone or somebody chooses another', async () => {
   let listed = [phone, emulator];
   const app = newApp({ getDevices: async () => listed, runProject: async () => ({ ok: true }) });
