@@ -2,6 +2,7 @@ import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { core } from '../../core/core.ts';
+import { scratchRepository } from '../../core/git/scratch-repository.ts';
 import { FakeTools, GRADLEW } from '../../core/workspace/fake-tools.ts';
 import { scratchProject } from '../../core/workspace/scratch-project.ts';
 import { RUN_SESSION_ID } from '../../shared/consoles.ts';
@@ -295,6 +296,22 @@ test('one run at a time: whoever is refused learns where the other one is', asyn
   expect(await refused('project:shop:tarvik:run', 'shop')).toEqual(
     busy(' in the harbor project. Stop it there first.'),
   );
+});
+
+test('a run whose worktree others have removed makes room for the next one; a moved worktree keeps its own', async () => {
+  await open();
+  tools.connect('R5');
+  devices.setSelectedDevice('android:R5');
+  const repository = scratchRepository();
+  repository.commit('first');
+  const [fix, moved] = [`${repository.root}-fix`, `${repository.root}-moved`];
+  repository.git('worktree', 'add', '--quiet', fix);
+  await service.start({ ...(await planned('run', 'worktree:gone:tarvik:run')), folder: fix });
+  repository.git('worktree', 'move', fix, moved);
+  expect(await service.start(await planned())).toMatchObject({ ok: false });
+  repository.git('worktree', 'remove', moved);
+  expect(await service.start(await planned())).toEqual({ ok: true });
+  await says('said by 100');
 });
 
 test('the log of an app that runs anyway is followed, and never by two readers or for nobody', async () => {

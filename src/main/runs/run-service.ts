@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { recordId, worktreeAround } from '../../core/git/checkout-folder.ts';
 import type { AndroidAppStart } from '../../core/runs/contract.ts';
 import { sessionWorktree } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -37,6 +38,8 @@ const placeOf = ({ avdName, serial }: LoggedApp) => avdName ?? serial;
  */
 export class RunService {
   #run: Run | null = null;
+  /** Where that one was begun. */
+  #worktree: ReturnType<typeof worktreeAround> = null;
   #steps = 0;
   /** Settles when the newest run has ended. */
   #runEnd: Promise<void> = Promise.resolve();
@@ -67,6 +70,8 @@ export class RunService {
    */
   async start(plan: RunRequest): Promise<Outcome> {
     const { stream } = this.environment;
+    // Others have removed its worktree: nobody can go there and stop it.
+    if (this.#worktree && recordId(this.#worktree.record) !== this.#worktree.id) this.cancel();
     const before = this.#run?.plan.session ?? plan.session;
     if (!(await stream.afterStop(plan.session, before))) return { ok: false, error: 'The run was stopped.' };
     if (this.#run) return { ok: false, error: refusal(this.#run.plan, plan) };
@@ -79,6 +84,7 @@ export class RunService {
       follow: (app, options) => this.#follow(app, plan.session, options),
     });
     this.#run = run;
+    this.#worktree = worktreeAround(plan.folder);
     // What others say there may be what one is looking for.
     if (stream.shownIn(plan.session).length === 0) this.environment.clear(plan.session);
     else stream.log(plan.session, '\n');
@@ -192,7 +198,7 @@ export class RunService {
 
   #finish(run: Run, code: number, error?: string): void {
     const { cancelled } = run;
-    this.#run = null;
+    this.#run = this.#worktree = null;
     if (cancelled) run.report({ phase: 'stopped' });
     else run.report(code === 0 ? { phase: 'succeeded' } : { phase: 'failed', error });
     this.environment.stream.end(run.plan.session, { code, cancelled });
