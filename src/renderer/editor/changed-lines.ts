@@ -18,7 +18,7 @@ export function changedLines(
     const { start: first, end: next } = change;
     const lines = held.size > 0 ? besideHeld(before, change, held) : change.lines;
     const isNew = next === first;
-    if (!isNew && lines.length > 0) return withinLines(first, before.slice(first, next), lines);
+    if (!isNew && lines.length > 0) return withinLines(first, before.slice(first, next), lines, carets);
     // Whole lines come and go with the line feed behind them; the last ones with the one before them.
     if (next === before.length)
       return edit(endOf(first - 1), endOf(next - 1), lines.map((line) => `\n${line}`).join(''));
@@ -30,16 +30,19 @@ export function changedLines(
 }
 
 /** Line by line where each has its counterpart, with or without an empty one behind them. */
-function withinLines(first: number, before: string[], after: string[]) {
+function withinLines(first: number, before: string[], after: string[], carets: readonly IPosition[]) {
   const [last, empty] = [before.length - 1, after.length === before.length + 1 && after.at(-1) === ''];
-  if (after.length !== before.length && !empty) return withinText(first, before.join('\n'), after.join('\n'));
+  if (after.length !== before.length && !empty) return withinText(first, before.join('\n'), after.join('\n'), carets);
   return before.flatMap((line, at) => {
     const changed = at === last && empty ? `${after[at]}\n` : after[at]!;
-    return line === changed ? [] : withinText(first + at, line, changed);
+    return line === changed ? [] : withinText(first + at, line, changed, carets);
   });
 }
 
-function withinText(first: number, before: string, after: string) {
+/** So many letters are not compared word by word. */
+const LONG = 20_000;
+
+function withinText(first: number, before: string, after: string, carets: readonly IPosition[]) {
   const shorter = Math.min(before.length, after.length);
   let head = 0;
   while (head < shorter && before[head] === after[head]) head++;
@@ -49,7 +52,20 @@ function withinText(first: number, before: string, after: string) {
     const lines = before.slice(0, at).split('\n');
     return { line: first + lines.length, column: lines.at(-1)!.length + 1 };
   };
-  return edit(placeAt(head), placeAt(before.length - tail), after.slice(head, after.length - tail));
+  const changed = (text: string) => text.slice(head, text.length - tail);
+  const [start, end] = [placeAt(head), placeAt(before.length - tail)];
+  const isAhead = (one: Place, other: Place) =>
+    one.line < other.line || (one.line === other.line && one.column < other.column);
+  const isInside = ({ lineNumber: line, column }: IPosition) =>
+    isAhead(start, { line, column }) && !isAhead(end, { line, column });
+  if (!carets.some(isInside) || before.length + after.length > LONG) return edit(start, end, changed(after));
+  // Who stands behind a word goes on there, whatever comes in before it, and before the sign that ends the line.
+  const partsOf = (text: string) => changed(text).match(/[\p{L}\p{N}_$]+|[^\p{L}\p{N}_$]/gu) ?? [];
+  const old = partsOf(before);
+  const placeOf = (part: number) => placeAt(head + old.slice(0, part).join('').length);
+  return lineChanges(old, partsOf(after)).map(({ start, end, lines }) =>
+    edit(placeOf(start), placeOf(end), lines.join('')),
+  );
 }
 
 /**
@@ -76,7 +92,7 @@ function begunLines(lines: string[], carets: readonly IPosition[]): Set<number> 
 function besideHeld(before: string[], { start, end, lines }: LineChange, held: Set<number>): string[] {
   const old = before.slice(start, end);
   if (!old.some((_, at) => held.has(start + at))) return lines;
-  const asTyped = areSameWords(old.join('\n'), lines.join('\n')) ? old : lines;
+  const asTyped = areSameWords(old.join('\n'), lines.join('\n')) ? old : besideEnd(old, start, lines, held);
   const result: string[] = [];
   let [next, typed, laidOut] = [0, '', ''];
   const takeNext = () => {
@@ -99,6 +115,13 @@ function besideHeld(before: string[], { start, end, lines }: LineChange, held: S
   return laidOut === typed ? result : asTyped;
 }
 
+/** A linter changed the words above the line in which somebody is about to type: it stays below them. */
+function besideEnd(old: string[], start: number, lines: string[], held: Set<number>): string[] {
+  const last = old.findLastIndex((line, at) => /[^\s;,]/.test(line) || !held.has(start + at));
+  if (lines.length === 0 || last < 0 || last === old.length - 1) return lines;
+  return [...lines.slice(0, lines.findLastIndex((line) => line.trim() !== '') + 1), ...old.slice(last + 1)];
+}
+
 /** What a formatter mostly leaves of a line: its words, and where signs stand between them. */
 const signsOf = (line: string): string => line.replace(/[\s;,]+|-(?=-)/g, '').replace(/[^\p{L}\p{N}]/gu, '.');
 
@@ -116,7 +139,7 @@ export function sparingCarets(
     const line = lines[endLineNumber - 1]!;
     const spaceOnly = startLineNumber === endLineNumber && /^[ \t]+$/.test(line.slice(startColumn - 1));
     const isBefore = carets.some(({ lineNumber, column }) => lineNumber === endLineNumber && column === endColumn);
-    if (!spaceOnly || !isBefore || endColumn <= line.length || !/^(\n|$)/.test(edit.text!)) return [edit];
+    if (!spaceOnly || !isBefore || endColumn <= line.length || !/^[;,]?(\n|$)/.test(edit.text!)) return [edit];
     return edit.text === '' ? [] : [{ ...edit, range: { ...edit.range, startColumn: endColumn } }];
   });
 }
