@@ -55,6 +55,13 @@ test.each([
     'a 1\nb 1\nb 2\nb 3\nc 1\nd 1\n',
     'a 1\nd 1\nb 1\nb 2\nb 3\n',
   ],
+  [
+    'an empty line in which one begins to type, and other words above it',
+    'a == b\nvar c\n\n',
+    'a == b\nvar c\nd\n',
+    'if (a === b) {\n  let c;\n}\n',
+    'if (a === b) {\n  let c;\n}\nd\n',
+  ],
   ['an empty text', '', 'mine', 'theirs\n', 'mine\ntheirs\n'],
   ['a line being typed, and its last space', 'a = \nb\n', 'a = 1\nb\n', 'a =\nb\n', 'a = 1\nb\n'],
   ['a line being typed, and its layout', "a='b'\n", "a='b'+c\n", 'a = "b";\n', "a='b'+c\n"],

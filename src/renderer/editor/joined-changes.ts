@@ -23,11 +23,19 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
 export function joinChanges(base: string, mine: string, theirs: string, meeting?: Meeting): string | null {
   if (mine === theirs || theirs === base) return mine;
   if (mine === base) return theirs;
+  // Mine go over the very lines that both changed, not over all that the other one changed around them.
+  const joined = meeting === 'mine' ? null : join(base, mine, theirs, false, meeting);
+  return joined ?? join(base, mine, theirs, true, meeting);
+}
+
+/** `isSingle`: each changed line counts alone, as far as it can be told which became which. */
+function join(base: string, mine: string, theirs: string, isSingle: boolean, meeting?: Meeting): string | null {
   const [old, my, their] = [linesOf(base), linesOf(mine), linesOf(theirs)];
   const changes = (lines: string[]) => {
-    const found = lineChanges(old.lines, lines);
-    // Mine go over the very lines that both changed, not over all that the other one changed around them.
-    return meeting === 'mine' ? inSingleLines(old.lines, found) : found;
+    const found = lineChanges(old.lines, lines).flatMap((change) =>
+      isSingle ? apartFromSpace(change, old.lines) : change,
+    );
+    return isSingle ? inSingleLines(old.lines, found) : found;
   };
   const typed = changes(my.lines);
   const found = changes(their.lines).flatMap((change) => withoutSpaceAbove(typed, change, old.lines));
@@ -62,6 +70,18 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
   // Behind the last change all three have the same lines.
   if (done < old.lines.length) ended = my.ended === old.ended ? their.ended : my.ended;
   return joined.join('\n') + (ended && joined.length > 0 ? '\n' : '');
+}
+
+/** The empty lines that went with those above them: somebody may have begun to type there. */
+function apartFromSpace(change: LineChange, old: string[]): LineChange[] {
+  const { start, end, lines } = change;
+  let space = end;
+  while (space > start && old[space - 1]!.trim() === '') space--;
+  if (space === end || lines.length === 0 || lines.at(-1)!.trim() === '') return [change];
+  return [
+    { start, end: space, lines },
+    { start: space, end, lines: [] },
+  ];
 }
 
 /** A formatter wants no empty lines at the end of a text, and had not read yet what is typed below them. */

@@ -4,6 +4,8 @@ import { isUnseen } from './unseen.ts';
 test.each([
   ['laid out anew', 'a\n', 'a\nif(b){c()}\n', 'a;\nif (b) {\n  c();\n}\n', false],
   ['without the last space', 'a = 1', 'a = 1; ', 'a = 1;', false],
+  ['with its word elsewhere', 'a(b)\nc\nd\n', 'a(b, e)\nc\nd\n', 'a(b)\nc\nd\ne\n', true],
+  ['with other words around its names', 'a\n', 'a\nvar one = {two: two}\n', 'a\nconst one = {two}\n', false],
   ['as it was, with another line', 'a\n', 'a\nlet b = c(d)\n', 'a\nlet e = c(d)\n', true],
   ['with more in the very line', 'a\nb', 'a\nb c', 'a\nb ctheirs\n', false],
   ['with a line of both', 'a\n', 'a\nb\n', 'a\nb\nc\n', false],

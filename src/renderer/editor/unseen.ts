@@ -4,6 +4,8 @@ import { type LineChange, lineChanges } from './line-changes.ts';
 /** Words and signs; what only the layout of code asks for is none. */
 const WORDS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
 const LAYOUT = /[\s;,()'"`]+/g;
+/** But for what a linter writes anew. */
+const NAMES = /(?!(?:let|var|const|function|return)(?![\p{L}\p{N}_]))(?<![\p{L}\p{N}_])[\p{L}\p{N}_]+/gu;
 const ALL_SIGNS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu;
 
 /**
@@ -14,6 +16,7 @@ export function isUnseen(before: string, after: string, text: string): boolean {
   const [old, mine, theirs] = [before, after, text].map((one) => one.split('\n'));
   const since = lineChanges(mine!, theirs!);
   let hasWords = false;
+  let names: Set<string> | undefined;
   let shift = 0;
   for (const { start, end, lines } of lineChanges(old!, mine!)) {
     const from = start + shift;
@@ -30,9 +33,23 @@ export function isUnseen(before: string, after: string, text: string): boolean {
     const isGone = added.some(({ from, to }) =>
       gone.some(({ start, end }) => start < to + ahead && end > from + ahead),
     );
-    if (isGone && !lines.every((line) => isMoved(line, before, after, text))) return true;
+    if (!isGone) continue;
+    names ??= namesOf(before);
+    if (!areKnown(lines, names, there) && !lines.every((line) => isMoved(line, before, after, text))) return true;
   }
   return !hasWords && isNearer(before, after, text);
+}
+
+const namesOf = (text: string) => new Set(text.match(NAMES));
+
+/**
+ * Whether all names that came with some lines stand in what took their place, which can have them only from there: a
+ * linter changes what stands around them.
+ */
+function areKnown(lines: string[], before: Set<string>, there: string[]): boolean {
+  const came = [...namesOf(lines.join('\n'))].filter((name) => !before.has(name));
+  const known = namesOf(there.join('\n'));
+  return came.length > 0 && came.every((name) => known.has(name));
 }
 
 /**
