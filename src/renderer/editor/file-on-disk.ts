@@ -216,7 +216,13 @@ export class FileOnDisk {
       return;
     }
     this.#unread = null;
-    if (tab.place) tab.place.record = file.place?.record;
+    const { place } = file;
+    if (tab.place) tab.place.record = place?.record;
+    if (tab.place && place && place.top === tab.place.top && place.path !== tab.place.path) {
+      // A link leads to another file by now, in which nothing of our saves belongs.
+      tab.place.path = place.path;
+      this.forgetPast();
+    }
     this.text.flush();
     const found = file.content!;
     const heard = this.#withoutBrought(found);

@@ -18,6 +18,7 @@ vi.mock('../../shared/typed-text.ts', async (original) => ({
 /** A disk whose answers take as long as a test says, and that may refuse to be written. */
 const disk = {
   files: new Map<string, { text: string; at: number }>(),
+  links: new Map<string, string>(),
   clock: 0,
   refuses: null as string | null,
   readTakes: [] as number[],
@@ -84,7 +85,8 @@ const bridge = {
     disk.reads.push(path);
     const file = disk.files.get(path);
     await after(disk.readTakes.shift());
-    const answer = { path, content: file?.text ?? '', languageId: 'plaintext' };
+    const place = { path: disk.links.get(path) ?? path, top: null };
+    const answer = { path, place, content: file?.text ?? '', languageId: 'plaintext' };
     return file ? { ...answer, stamp: stampOf(file) } : { ...answer, error: 'It is gone.' };
   },
   async readAdded(path: string, { hash }: { hash: string }) {
@@ -164,6 +166,7 @@ beforeEach(() => {
   Object.assign(disk, {
     clock: 0,
     files: new Map(),
+    links: new Map(),
     refuses: null,
     readTakes: [],
     writeTakes: [],
@@ -452,6 +455,16 @@ test('a checkout takes back all that was saved since, however long one typed; wh
   writeOutside('/a', sorted);
   await later(2_000);
   expect([a!.text(), disk.files.get('/a')!.text]).toEqual([sorted, sorted]);
+});
+
+test('what was saved through a link stays in its file when a branch leads the link to another one', async () => {
+  const [a] = await open('/a');
+  a!.type('\nmine');
+  await later(1_100);
+  disk.links.set('/a', '/deep/a');
+  writeOutside('/a', 'deep text');
+  await later(2_000);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['deep text', 'deep text']);
 });
 
 test('a file that was read while another program had only emptied it is in conflict no longer than that', async () => {
