@@ -61,7 +61,9 @@ async function open(page: Page, name: string) {
   await page.getByRole('dialog', { name: 'Search files by name' }).waitFor();
   await page.keyboard.type(name);
   await page.getByRole('option', { name }).first().waitFor();
-  await page.keyboard.press('Enter');
+  // Pressed twice it opens the file all the same, and writes nothing into it.
+  const { keyboard } = page;
+  await Promise.all([keyboard.down('Enter'), keyboard.up('Enter'), keyboard.down('Enter'), keyboard.up('Enter')]);
   await page.locator('.tab.active', { hasText: name }).waitFor();
   await at(page, 'pane text');
 }
@@ -72,6 +74,10 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await page.getByText('typed-42').first().waitFor();
   await open(page, 'b.txt');
   await open(page, 'a.txt');
+  await page.keyboard.type('0');
+  await expect.poll(() => read('a.txt')).toBe('0first\n');
+  await press('Control+Z');
+  await expect.poll(() => read('a.txt')).toBe('first\n');
 
   // Whoever looks for a match from the find bar goes to the match, and not back to the bar.
   await press('Control+f');
@@ -97,6 +103,13 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('IFRAME');
   await press('Enter');
   await expect.poll(() => existsSync(join(folder, 'a1.txt'))).toBe(false);
+  await at(page, 'files');
+  // Pressed twice, however long the machine takes for it: the second one is not for the next file.
+  await page.evaluate(() =>
+    Object.defineProperty(KeyboardEvent.prototype, 'timeStamp', { value: 0, configurable: true }),
+  );
+  await press('Enter');
+  await page.evaluate(() => Reflect.deleteProperty(KeyboardEvent.prototype, 'timeStamp'));
   await at(page, 'files');
   expect(await page.locator('.tab .name').allInnerTexts()).toEqual(['Local 1', 'b.txt']);
   // The next one is chosen, and the deletion can be taken back from here.

@@ -19,10 +19,18 @@ function note(event: KeyboardEvent): void {
   const goesOn = (series.key ?? key) === key && (repeat || timeStamp - series.last < SERIES);
   series = { key, on: goesOn ? series.on : target, last: timeStamp };
   // What the press has led to, be it a question or a text, is not for the same one. Nor is what a button shows next.
-  if (!repeat || (target === series.on && !(target instanceof HTMLButtonElement))) return;
+  const hasLedHere = target !== series.on;
+  const isStray = repeat
+    ? hasLedHere || target instanceof HTMLButtonElement
+    : hasLedHere && key === 'Enter' && (series.on === null || isText(target));
+  if (!isStray) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
+
+/** There a second Enter writes over what was found, and that is saved. A terminal knows itself whether an agent reads. */
+const isText = (target: EventTarget | null): boolean =>
+  target instanceof HTMLTextAreaElement && target.closest('.xterm') === null;
 
 const endSeries = (): void => void (series.last = -Infinity);
 
