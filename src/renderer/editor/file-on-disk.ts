@@ -64,6 +64,8 @@ export class FileOnDisk {
    * had they read it.
    */
   #brought: { saved: string; theirs: string; joined: string; instead: string } | null = null;
+  /** The checkout in which git had another text when it was asked last; one that git ignores is in none. */
+  #changedIn: string | null = null;
   /** The hash of each text that the file has had since it was opened. */
   #known = new Set<string>();
 
@@ -157,6 +159,17 @@ export class FileOnDisk {
     if (content.length < LARGE || over === undefined) return null;
     const print = await printOf(content).catch(() => null);
     return print === null ? null : tarvik.saveTyped(this.tab.path, print, over, this.#place).catch(() => null);
+  }
+
+  /**
+   * Once git has what was saved, a text without it may be that of another branch, and nothing would be lost with it.
+   * @param asOf when a checkout was looked at (ms)
+   */
+  noteGit(checkout: string, isChanged: boolean, asOf: number): void {
+    if (isChanged) this.#changedIn = checkout;
+    if (isChanged || this.#changedIn !== checkout) return;
+    this.#changedIn = null;
+    this.#past = this.#past.filter(({ until }) => until - READ_TO_WRITE > asOf);
   }
 
   /** From now on whoever writes the file has read what stands there now. */

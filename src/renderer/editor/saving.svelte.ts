@@ -99,6 +99,10 @@ export class Saving {
     });
     // All of them: a link leads to a file that has another path, and one stamp costs next to nothing.
     folder.changed.add(() => this.reloadOpenFiles(null));
+    git.refreshed.add(({ root, vcsStatus, readingTook }) => {
+      const asOf = Date.now() - readingTook;
+      for (const [{ path }, file] of this.#files) if (root !== null) file.noteGit(root, vcsStatus.has(path), asOf);
+    });
     sections.owners.set('file', {
       label: (id) => documents.labelOf(id),
       open: (id) => {

@@ -5,6 +5,7 @@ import type { GitStatus } from '../../shared/git.ts';
 import { type Typed, versionOf } from '../../shared/typed-text.ts';
 import { openTexts } from './open-texts.ts';
 import { troubleOf } from './trouble.ts';
+import type { Checkout } from '../git/checkout.svelte.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { readText } from '../state/storage.ts';
 import { newApp } from '../state/testing.ts';
@@ -465,6 +466,28 @@ test('what was saved through a link stays in its file when a branch leads the li
   writeOutside('/a', 'deep text');
   await later(2_000);
   expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['deep text', 'deep text']);
+});
+
+test('of what git has, nothing comes into the text of another branch, however soon one goes there', async () => {
+  const read = (...changed: string[]) => {
+    const vcsStatus = new Map(changed.map((path) => [path, 'modified']));
+    app.git.refreshed.tell({ root: '/', vcsStatus, readingTook: 0 } as unknown as Checkout);
+  };
+  // What git ignores is nowhere else.
+  for (const [path, isIgnored] of [
+    ['/a', false],
+    ['/b', true],
+  ] as const) {
+    const [file] = await open(path);
+    file!.type('\nmy words stand here');
+    await later(1_100);
+    if (!isIgnored) read(path);
+    await later(100);
+    read();
+    writeOutside(path, 'their branch\ntext');
+    await later(2_000);
+    expect(file!.text().includes('my words')).toBe(isIgnored);
+  }
 });
 
 test('a file that was read while another program had only emptied it is in conflict no longer than that', async () => {
