@@ -37,6 +37,8 @@ const endSeries = (): void => void (series.last = -Infinity);
 // Before all else that listens for keys.
 addEventListener('keydown', note, true);
 addEventListener('pointerdown', endSeries, true);
+// Words may come without a key, as from whoever dictates.
+addEventListener('input', endSeries, true);
 addEventListener('blur', () => (isInFrame = document.activeElement instanceof HTMLIFrameElement));
 addEventListener('focus', ({ timeStamp }) => isInFrame && (series = { on: null, last: timeStamp }));
 
