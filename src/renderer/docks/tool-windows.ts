@@ -43,8 +43,8 @@ const rows = {
     title: 'Proxy',
     icon: 'proxy',
     beta: true,
-    dot: proxyRuns,
-    says: whoWaits,
+    dot: proxyTone,
+    says: heldRequests,
     hidden: ({ proxy }) => !proxy.shown,
   },
   find: { side: 'bottom', title: 'Find', icon: 'search' },
@@ -65,13 +65,13 @@ function changes({ git }: News): Tone | null {
   return git.here.changedCount > 0 ? 'accent' : null;
 }
 
-function proxyRuns({ proxy, composer }: News): Tone | null {
+function proxyTone({ proxy, composer }: News): Tone | null {
   // The panel may be closed, or the window in another project by now.
   if (composer.paused.length > 0) return 'warn';
   return proxy.status.running ? 'ok' : null;
 }
 
-function whoWaits({ composer }: News): string | null {
+function heldRequests({ composer }: News): string | null {
   return composer.paused.length > 0 ? `${counted(composer.paused.length, 'request')} held` : null;
 }
 
