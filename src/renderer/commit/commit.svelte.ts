@@ -72,8 +72,8 @@ export class Commit {
 
   /** Shows what a push would send; nothing is sent until its button is pressed. */
   async reviewPush(): Promise<void> {
-    this.pushReviewAsked = performance.now();
     this.docks.show('commit');
+    this.pushReviewAsked = performance.now();
     const checkout = this.git.here;
     // What was known may be from before the last commit, or nothing yet.
     await checkout.refresh();

@@ -1,8 +1,11 @@
+import { newApp, useBridge } from '../state/testing.ts';
+import { mount, unmount } from 'svelte';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { GitStatus } from '../../shared/git.ts';
+import { app as page } from '../state/app.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { Draft } from '../git/draft.svelte.ts';
-import { newApp } from '../state/testing.ts';
+import CommitView from './CommitView.svelte';
 
 const change = { path: 'a', absolutePath: '/one/a', status: 'modified', staged: true } as const;
 
@@ -173,5 +176,39 @@ test('only the merge itself takes back the commit that ends it', async () => {
     const app = await open([], operation);
     await app.commit.commit(false);
     expect(app.history.entries.map(({ label }) => label)).toEqual(labels);
+  }
+});
+
+test('"Push…" leads to its button once git has said what there is, and nobody away who writes the message by then', async () => {
+  const side = checkout('/one', []);
+  const branches = async () => [{ name: 'main', current: true, remote: false }];
+  useBridge({ git: { ...side.git, branches, log: async () => [{ hash: 'a' }] } });
+  goTo(page, '/one');
+  await page.git.here.refresh();
+  const place = document.createElement('section');
+  place.dataset.place = 'commit';
+  place.innerHTML = '<div data-place-body tabindex="-1"></div>';
+  document.body.append(place);
+  page.keyboard.start();
+  const view = mount(CommitView, { target: place.firstElementChild! });
+  onTestFinished(() => unmount(view));
+  const message = place.querySelector('textarea')!;
+  // A browser's clock stands still for a moment, and may go on between any two looks.
+  let [now, step] = [performance.now(), 0];
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += step));
+  onTestFinished(() => clock.mockRestore());
+  for (const writes of [true, false]) {
+    step = writes ? 0 : 1;
+    let answer = () => {};
+    const asked = new Promise<void>((resolve) => (answer = resolve));
+    Object.assign(tarvik.git, { status: () => asked.then(side.git.status) });
+    const shown = page.commit.reviewPush();
+    message.focus();
+    now++;
+    if (writes) message.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+    answer();
+    await shown;
+    await vi.waitFor(() => expect(page.commit.pushReviewPending).toBe(false));
+    expect(document.activeElement === message).toBe(writes);
   }
 });

@@ -194,6 +194,11 @@ export class Keyboard {
     return (this.#goal?.asked === asked ? this.#goal.leftAt : this.#lastAct) > asked;
   }
 
+  /** Whether they have clicked something or written since, wherever that was: also in what they had asked for. */
+  hasActed(since: number): boolean {
+    return this.#lastAct > since;
+  }
+
   get isInText(): boolean {
     return document.activeElement?.matches(WRITTEN_INTO) ?? false;
   }
