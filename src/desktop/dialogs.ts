@@ -107,7 +107,8 @@ export class Dialogs {
       if (gone?.aborted) return null;
     }
     this.#line ??= new Promise((resolve) => (this.#opened = resolve));
-    void page.ask('showDialogs', this.#address, question.dark);
+    // The question has a connection of its own: before its frame is on screen nothing in it would get the keyboard.
+    await page.ask('showDialogs', this.#address, question.dark);
     const line = await Promise.race([this.#line, closed]);
     if (!line) {
       this.#line = null;

@@ -34,11 +34,20 @@ test('a question is answered by the person, out of reach of the page', async () 
 
   const lost = ask().catch(() => 'reloaded');
   await dialogs.getByRole('button', { name: 'Cancel' }).waitFor();
+  // From now on the page hears later than the frame of the questions, which has a connection of its own.
+  await page.routeWebSocket(/\.socket/, (socket) => {
+    const server = socket.connectToServer();
+    server.onMessage((message) => void setTimeout(() => socket.send(message), 300));
+  });
   await page.reload();
   expect(await lost).toBe('reloaded');
   const again = ask();
   await dialogs.getByRole('button', { name: 'Cancel' }).click();
   expect(await again).toBe(false);
+  const late = ask();
+  await dialogs.locator('button:focus').waitFor();
+  await page.keyboard.press('Enter');
+  expect(await late).toBe(true);
 });
 
 test('a folder is found by path or by walking there', async () => {
