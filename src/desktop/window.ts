@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Ends } from '../shared/wire.ts';
 import type { Browser } from './browser.ts';
 
@@ -18,6 +19,8 @@ interface Keeper {
 
 /** How long a page must have lived to be started again after a crash. */
 const CRASH_PAUSE = 10_000;
+/** How long (ms) a busy window manager may take to look at a new window. */
+const MANAGER_LIMIT = 30_000;
 
 /** The main window: the first one of a browser of ours, driven over the debugging pipe. */
 export class BrowserWindow {
@@ -186,15 +189,18 @@ export class BrowserWindow {
   /** Whether anything outside the page draws a title bar with the window's buttons. */
   async hasFrame(): Promise<boolean> {
     if (process.platform !== 'linux' || !process.env.DISPLAY) return true;
-    const drawn = await this.send('Runtime.evaluate', { expression: 'outerHeight > innerHeight' });
-    if (drawn.result.value) return true;
-    const list = await xprop('-root', '_NET_CLIENT_LIST');
-    if (list === null) return true;
-    this.#managed = list.includes('0x');
-    for (const id of list.match(/0x[0-9a-f]+/g) ?? []) {
-      const facts = (await xprop('-id', id, '_NET_WM_PID', '_NET_FRAME_EXTENTS')) ?? '';
-      if (Number(/PID.* = (\d+)/.exec(facts)?.[1]) !== this.browser.pid) continue;
-      return /EXTENTS.* = .*[1-9]/.test(facts);
+    for (const until = performance.now() + MANAGER_LIMIT; performance.now() < until; await sleep(100)) {
+      const drawn = await this.send('Runtime.evaluate', { expression: 'outerHeight > innerHeight' });
+      if (drawn.result.value) return true;
+      const list = await xprop('-root', '_NET_SUPPORTING_WM_CHECK', '_NET_CLIENT_LIST');
+      if (list === null) return true;
+      this.#managed = list.includes('0x');
+      if (!this.#managed) return false;
+      for (const id of list.match(/0x[0-9a-f]+/g) ?? []) {
+        const facts = (await xprop('-id', id, '_NET_WM_PID', '_NET_FRAME_EXTENTS')) ?? '';
+        if (Number(/PID.* = (\d+)/.exec(facts)?.[1]) !== this.browser.pid) continue;
+        return /EXTENTS.* = .*[1-9]/.test(facts);
+      }
     }
     return false;
   }

@@ -1,4 +1,5 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   chmodSync,
   existsSync,
@@ -11,6 +12,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Page } from '../../src/desktop/channels.ts';
 import { Desktop } from '../../src/desktop/desktop.ts';
@@ -28,6 +30,7 @@ const saved: number[] = [];
 /** Whether a program that is started now waits for the end of this one. */
 const holdsNext = () => readdirSync(join(root, 'profile')).includes('ending');
 const held: boolean[] = [];
+let manager: ChildProcess;
 let desktop: Desktop;
 let page: PageDriver;
 
@@ -69,7 +72,7 @@ beforeAll(async () => {
   });
   ends.push(() => display.kill());
   process.env.DISPLAY = `:${await new Promise((resolve) => display.stdout!.once('data', (text) => resolve(String(text).trim())))}`;
-  const manager = spawn('openbox', { stdio: 'ignore' });
+  manager = spawn('openbox', { stdio: 'ignore' });
   ends.push(() => manager.kill());
 
   const programs = join(root, 'bin');
@@ -290,12 +293,23 @@ test('a page brings its work to safety before it is reloaded, and before its win
 
 test('a window is named as the program, stands where it stood, and outlives its browser', async () => {
   const geometry = () => run('xdotool', 'getwindowgeometry', windows()[0]!).replace(/^.*/, '');
+  const browser = () =>
+    run('ps', '-eo', 'pid=,args=')
+      .split('\n')
+      .find((line) => line.includes(join(root, 'profile')) && !line.includes('--type='));
   const reopen = async () => {
-    // Before the last browser has ended its folder is not free.
-    await until(() => expect(readdirSync(join(root, 'profile/browser'))).not.toContain('SingletonLock'));
+    // As whoever starts the program again waits for the end of the last one: until then the browser writes down its place.
+    await until(() => expect(browser()).toBeUndefined());
     // As after a crash on a machine that had another name then.
     symlinkSync('old-name-1', join(root, 'profile/browser/SingletonLock'));
-    await desktop.open();
+    // The window manager is busy, and sees the new window late.
+    manager.kill('SIGSTOP');
+    const listens = once(desktop, 'opened');
+    const opened = desktop.open();
+    await listens;
+    await Promise.race([opened, sleep(2_000)]);
+    manager.kill('SIGCONT');
+    await opened;
     await until(() => expect(windows()).toHaveLength(1));
   };
   await reopen();
@@ -317,19 +331,16 @@ test('a window is named as the program, stands where it stood, and outlives its 
   // How far the frame moves it is the window manager's affair.
   await until(() => expect(geometry()).toMatch(/Position: 21\d,1[3-9]\d .*\n.*900x640/));
 
-  // Now and then the frame keeps one pixel of the 1400.
-  const FULL = /Geometry: (?:1400|1399)x/;
+  const FULL = 'Geometry: 1400x';
   await desktop.window!.toggleMaximize();
-  await until(() => expect(geometry()).toMatch(FULL));
+  await until(() => expect(geometry()).toContain(FULL));
   await restart();
-  await until(() => expect(geometry()).toMatch(FULL));
+  await until(() => expect(geometry()).toContain(FULL));
   await desktop.window!.toggleMaximize();
   await until(() => expect(geometry()).toContain('900x640'));
 
   const lost = desktop.window;
-  const list = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
-  const browser = list.find((line) => line.includes(join(root, 'profile')) && !line.includes('--type='))!;
-  process.kill(parseInt(browser), 'SIGKILL');
+  process.kill(parseInt(browser()!), 'SIGKILL');
   await until(() => expect([lost, null]).not.toContain(desktop.window));
   page = new PageDriver(desktop.window!);
   await page.loaded;
