@@ -200,11 +200,15 @@ test('a screen gets a window of its own, and comes back from it', async () => {
 test.each(['its own control', 'adb'])(
   'what is typed on an emulator over %s arrives there, whoever has its port by now',
   async (road) => {
-    const { tools, page } = await startWithPhone(async (tools) => {
+    const { tools, page, program } = await startWithPhone(async (tools) => {
       for (const name of ['Tablet', 'Phone']) tools.defineEmulator(name);
       if (road !== 'adb') tools.write('control', '');
     });
-    const card = (name: string) => page.locator('.screen-card', { has: page.getByRole('heading', { name }) });
+    let ownWindow: Page | null = null;
+    const card = (name: string) =>
+      name === 'Tablet' && ownWindow
+        ? ownWindow.locator('body')
+        : page.locator('.screen-card', { has: page.getByRole('heading', { name }) });
     const start = async (name: string) => {
       await page.locator('.device-menu .widget').click();
       await page.getByTitle(`Start ${name}`, { exact: true }).click();
@@ -217,16 +221,23 @@ test.each(['its own control', 'adb'])(
             .controlled()
             .flatMap(({ key, by }) => (key ? [`${by} <text> <${(key as { text: string }).text}>`] : []));
     const type = async (name: string, text: string) => {
-      await card(name).locator('.stage').focus();
-      await page.keyboard.type(text);
+      const stage = card(name).locator('.stage');
+      await stage.focus();
+      await stage.page().keyboard.type(text);
     };
     await start('Tablet');
+    // There its screen stays, however long it is away.
+    if (road !== 'adb') await page.getByRole('button', { name: 'Screenshot and recording' }).click();
+    const opened = program.context.waitForEvent('page');
+    await page.getByRole('button', { name: 'Open in a window' }).click();
+    ownWindow = await opened;
+    await card('Tablet').locator('.screen:visible:not(.dark)').waitFor();
     await type('Tablet', 'a');
     await expect.poll(typed, { timeout: 20_000 }).toEqual(['Tablet <text> <a>']);
 
     // Somebody closes it, and the next one begins where it was.
     tools.disconnect('emulator-5554');
-    await page.getByText('Reconnecting to Tablet…').waitFor();
+    await card('Tablet').getByText('Reconnecting to Tablet…').waitFor();
     await start('Phone');
     await type('Tablet', 'b');
     await type('Phone', 'c');

@@ -1,6 +1,7 @@
 /** What other services need to reach one device: its screen, its recordings, its traffic. */
 import { runToEnd } from '../../core/tasks/guarded.ts';
 import { existsSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { RunTarget } from '../../shared/workspace.ts';
 import { findAndroidTool } from './android-cli.ts';
@@ -37,6 +38,8 @@ export type InspectTarget =
 type Found<T> = Outcome<{ target: T }>;
 
 const refuse = (error: string) => ({ ok: false, error }) as const;
+/** Between two questions (ms) to a device that does not answer. */
+const PAUSE_MS = 500;
 const XCODE = '/Applications/Xcode.app/Contents/Developer';
 const NOT_BUILT = 'is not built. Run "npm run build" on a Mac with Xcode installed.';
 
@@ -46,12 +49,20 @@ export class DeviceTargets {
     private programs: { simulatorHelper: string; xcodeSelect: string },
   ) {}
 
-  /** An Android device that is up, and where it is at this moment: a moment later another emulator may be there. */
-  async mirrorTarget(deviceId: string): Promise<Found<AndroidTarget>> {
+  /**
+   * An Android device that is up, and where it is at this moment: a moment later another emulator may be there.
+   * @param patience how long (ms) one is asked again that does not answer
+   */
+  async mirrorTarget(deviceId: string, patience = 0): Promise<Found<AndroidTarget>> {
     const device = await this.devices.findDevice(deviceId);
     if (!device) return refuse(NOT_LISTED);
     if (device.providerId !== 'android') return refuse('Screen mirroring is for Android devices.');
-    const { name, kind, state, metadata } = await this.devices.lookAgain(device);
+    let now = await this.devices.lookAgain(device);
+    for (const until = performance.now() + patience; now.state === 'unknown' && performance.now() < until; ) {
+      await sleep(PAUSE_MS);
+      now = await this.devices.lookAgain(device);
+    }
+    const { name, kind, state, metadata } = now;
     if (state === 'unknown') return refuse(`${name} does not answer.`);
     if (state !== 'online' || !metadata?.serial) {
       return refuse(

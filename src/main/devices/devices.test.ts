@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
@@ -151,6 +151,15 @@ test('an emulator is found by what it is, whoever has its port by now', async ()
   ]);
   expect(await devices.stopDevice('android:avd:Tablet')).toEqual({ ok: false, error: 'Tablet does not answer.' });
   expect(tools.calls().filter((call) => call.endsWith('emu kill'))).toEqual([]);
+
+  // Whoever wants to see it is patient.
+  const found = targets.mirrorTarget('android:avd:Tablet', 60_000);
+  let asked = 0;
+  const ask = () => (asked += tools.calls().filter((call) => call.endsWith('-5556 emu avd name')).length);
+  await expect.poll(ask).toBeGreaterThan(1);
+  tools.connect('emulator-5556', { avd: 'Tablet' });
+  rmSync(join(tools.folder, 'busy-emulator-5556'));
+  expect(await found).toMatchObject({ ok: true, target: { serial: 'emulator-5556' } });
 });
 
 test('two phones of one model have names of their own, also once only one is left', async () => {

@@ -214,7 +214,12 @@ export class AndroidMirror {
   async #record(): Promise<void> {
     const target = await this.#look();
     if (this.ended || this.stillsOnly) return;
-    if (!target) return this.#fail(false);
+    if (!target) {
+      if (this.#streamed) return this.#fail(false);
+      // Who does not answer has refused nothing: stills would come no sooner, and stay.
+      this.#goAway();
+      return this.#after('restart', this.times.retryCap, () => this.#record());
+    }
     this.#current = this.#startRecording(target);
     this.#planHandover(this.#current);
   }

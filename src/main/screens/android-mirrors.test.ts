@@ -7,11 +7,13 @@ import { AndroidMirrors } from './android-mirrors.ts';
 
 const HURRY = { retry: 20, retryCap: 50, heartbeat: 60, silence: 5_000, overlap: 400, rest: 5_000 };
 
-function phone(options: ConstructorParameters<typeof AndroidMirrors>[1] = {}) {
+/** @param silent how often it does not answer at first */
+function phone(options: ConstructorParameters<typeof AndroidMirrors>[1] = {}, silent = 0) {
   const tools = new FakeTools();
   tools.connect('R5');
   const target = { adb: join(tools.folder, 'sdk/platform-tools/adb'), serial: 'R5', name: 'Fold' };
-  const mirrors = new AndroidMirrors(async () => ({ ok: true, target }), { ...HURRY, ...options });
+  const find = async () => (silent-- > 0 ? { ok: false as const, error: '' } : { ok: true as const, target });
+  const mirrors = new AndroidMirrors(find, { ...HURRY, ...options });
   onTestFinished(() => {
     mirrors.stopAll();
     tools.remove();
@@ -64,13 +66,13 @@ test('a device that is turned has a picture of that shape', async () => {
 });
 
 test('a device that hangs is left, and found again with its screen and its keys', async () => {
-  const { tools, mirrors, watch } = phone({ silence: 3_000 });
+  const { tools, mirrors, watch } = phone({ silence: 3_000 }, 4);
   const { id, heard, hears } = watch();
   await hears('video');
   mirrors.input(id, { kind: 'key', key: 'home' });
   await expect.poll(() => tools.typed().length).toBe(1);
   tools.hang('adb');
-  await hears('waiting');
+  await hears('waiting', 2);
   tools.mend('adb');
   await expect.poll(() => heard.at(-1)?.kind).toBe('video');
   mirrors.input(id, { kind: 'key', key: 'back' });

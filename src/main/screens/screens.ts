@@ -10,6 +10,12 @@ import { pageFeed } from './page-feed.ts';
 import { SimulatorMirrors } from './simulator-mirrors.ts';
 
 /**
+ * An emulator that starts keeps the machine busy, and its screen comes up by itself: it would stay dark until somebody
+ * tried again.
+ */
+const PATIENCE_MS = 30_000;
+
+/**
  * The live screens of devices. Each belongs to the page that asked for it, and comes on one of three roads: over adb,
  * from an emulator's own control, or through the program that streams Apple devices.
  */
@@ -44,7 +50,7 @@ export class Screens {
       );
       return { ok: true, mirrorId, name, ...(physical ? { viewOnly: true } : { liveTouch: true }) };
     }
-    const found = await this.targets.mirrorTarget(deviceId);
+    const found = await this.targets.mirrorTarget(deviceId, PATIENCE_MS);
     if (!found.ok) return { ok: false, error: found.error };
     const { name, serial } = found.target;
     const endpoint = await findEndpoint(serial);
