@@ -74,7 +74,9 @@ test('history is rewritten from the log and from the branch menu, and every bran
     await page.keyboard.press('Control+z');
   };
   await undoAfterReload();
-  await expect.poll(() => project.read('b')).toBe('in no commit\n');
+  // The file is back before the page has heard of it.
+  await page.getByText('Undid reset (hard)').waitFor();
+  expect(project.read('b')).toBe('in no commit\n');
   await undoAfterReload();
   await page.getByText('Nothing to undo').waitFor();
 });

@@ -35,7 +35,9 @@ test('what is typed goes through no link that came since, over a crash too, unti
   const next = await program.open(await program.start());
   await next.getByText(`A link leads to ${login} now.`).waitFor();
   await shown(next).first().click();
-  const message = next.locator('.statusbar .flash');
+  // Long before the last press: on a busy machine the words have gone by then.
+  const hasText = `Save once more to write to ${login}: a.txt leads there now.`;
+  const told = next.locator('.statusbar .flash', { hasText }).waitFor();
   await next.keyboard.down('Control');
   // Held down, it is one press.
   for (let times = 0; times < 30; times++) {
@@ -44,7 +46,7 @@ test('what is typed goes through no link that came since, over a crash too, unti
   }
   await next.keyboard.up('s');
   await next.keyboard.up('Control');
-  await expect.poll(() => message.innerText()).toBe(`Save once more to write to ${login}: a.txt leads there now.`);
+  await told;
   expect(readFileSync(login, 'utf8')).toBe('export A=1\n');
   await next.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(login, 'utf8')).toBe('export A=1\nxyone\ntwo\n');
