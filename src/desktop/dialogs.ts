@@ -108,7 +108,7 @@ export class Dialogs {
     }
     this.#line ??= new Promise((resolve) => (this.#opened = resolve));
     // The question has a connection of its own: before its frame is on screen nothing in it would get the keyboard.
-    await page.ask('showDialogs', this.#address, question.dark);
+    await Promise.race([page.ask('showDialogs', this.#address, question.dark), closed]);
     const line = await Promise.race([this.#line, closed]);
     if (!line) {
       this.#line = null;
