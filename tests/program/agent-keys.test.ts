@@ -184,7 +184,7 @@ test('the key that leads to an agent neither answers nor stops it, held or press
 });
 
 test('whoever has gone on before the window is there writes on, in what they meant', async () => {
-  const { page, press, goTo, agent, isAnswered } = await besideAQuestion('two');
+  const { page, press, goTo, agent, isAnswered } = await besideAQuestion('two', 'three');
   await page.getByTitle('New Terminal').first().click();
   await expect.poll(() => where(page)).not.toBe(agent);
   await press('Alt+0');
@@ -210,6 +210,27 @@ test('whoever has gone on before the window is there writes on, in what they mea
     await expect.poll(() => message.inputValue()).toBe(`Push ${how}, \nand more`);
     expect([how, await where(page), isAnswered()]).toEqual([how, 'Commit message', false]);
   }
+
+  // Nobody knows yet what has changed in the one from which they go on.
+  await page.evaluate(() => {
+    type Requests = { git: { status(): Promise<unknown> } };
+    const { tarvik } = window as unknown as { tarvik: { at(root: string): Requests } };
+    const at = tarvik.at;
+    tarvik.at = (root) => {
+      const requests = at(root);
+      if (root.endsWith('three')) requests.git.status = () => new Promise(() => {});
+      return requests;
+    };
+  });
+  await goTo('three');
+  await letCome();
+  await page.locator('[data-ahead][aria-label="Commit message"]').waitFor({ state: 'attached' });
+  await goTo('two');
+  await press('Alt+0');
+  await page.keyboard.type('. Then ', { delay: 10 });
+  await comes('two');
+  await page.keyboard.type('pull', { delay: 10 });
+  await expect.poll(() => message.inputValue()).toBe('Push by a click, \nand more. Then pull');
 
   // What one writes and clicks in what is shown ahead is meant for that: the agent, though a shell was left before it.
   await goTo('main');
