@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { DiskChanges } from '../../src/shared/files.ts';
@@ -48,6 +49,18 @@ test('a folder opens, is searched, and shows what others do in it', async () => 
     project,
     join(home, 'other'),
   ]);
+});
+
+test('what one types while the first folder is being opened is for its shell', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'tarvik-first-'));
+  const letCome = join(root, 'let-come');
+  const git = `#!/bin/sh\nuntil [ -e '${letCome}' ]; do sleep 0.1; done\nPATH='${process.env['PATH']}' exec git "$@"\n`;
+  writeFileSync(join(root, 'git'), git, { mode: 0o755 });
+  const { page } = await startProgram({ folder: root, env: { PATH: `${root}:${process.env['PATH']}` } });
+  await page.locator('.workbench').waitFor();
+  await page.keyboard.type('all from the first letter on');
+  writeFileSync(letCome, '');
+  await page.locator('.xterm-rows', { hasText: 'all from the first letter on' }).waitFor();
 });
 
 test('a program killed while it writes its lists leaves whole ones', async () => {

@@ -55,6 +55,8 @@ const placeAt = (root: string): Place => ({ now: root, files: root });
 export class Moves {
   /** The launch still reopens the last project: no welcome screen flashes up meanwhile. */
   reopening = $state(false);
+  /** The folder that it opens now. */
+  first = $state<string | null>(null);
   #arrival = $state.raw<Arrival | null>(null);
   #here: Place | null = null;
   #goal: Place | null = null;
@@ -400,6 +402,7 @@ export class Moves {
       this.#goal = null;
       const root = place.now;
       if (root === null) continue;
+      this.first = root;
       const goBack = this.#showAhead(place, asked);
       // Its shells need not wait for the folder, only for it to be there.
       if (this.isAhead)
@@ -408,6 +411,7 @@ export class Moves {
       if (this.folder.workspace) return;
       if (opened) return void (await this.#adopt(opened, { asked, keepConsoles: true }));
       goBack();
+      this.terminals.forgetEarly(root);
     }
   }
 
