@@ -278,6 +278,38 @@ test('a letter whose key was pressed just before the keyboard came to a shell st
   await shows(page, 'echo hi_there\nhi_there\n');
 });
 
+test('what a dead key or an input method writes stands in a shell once, however busy the window is', async () => {
+  const { page, context } = await withShell();
+  const devtools = await context.newCDPSession(page);
+  const taken = async (write: () => Promise<unknown>) => {
+    const key = { key: 'Process', windowsVirtualKeyCode: 229 };
+    await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    await write();
+    await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  };
+  const write = (text: string) => taken(() => devtools.send('Input.insertText', { text }));
+  const begin = (text: string) =>
+    taken(() => devtools.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 }));
+  await page.keyboard.type('echo [');
+  // From now on it does not get to what is due.
+  await page.evaluate(() => {
+    const { setTimeout } = window;
+    const due: (() => void)[] = [];
+    const later = (run: () => void, ms = 0) => (ms > 0 ? setTimeout(run, ms) : due.push(run));
+    const goOn = () => (Object.assign(window, { setTimeout }), due.forEach((run) => run()));
+    Object.assign(window, { setTimeout: later, goOn });
+  });
+  await begin('´');
+  await write('é');
+  await page.keyboard.type('x');
+  await begin('^');
+  await write('â');
+  await write('。');
+  await page.evaluate(() => (window as unknown as { goOn(): void }).goOn());
+  await page.keyboard.type(']\n');
+  await shows(page, 'echo [éxâ。]\n[éxâ。]\n');
+});
+
 test('a middle click pastes, but not into a program that takes the mouse', async () => {
   const { page } = await withShell();
   await page.evaluate(() => {

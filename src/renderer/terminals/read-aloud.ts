@@ -1,5 +1,10 @@
 import type { Terminal } from '@xterm/xterm';
 
+/** What the system says of a key that an input method, or a dead key, has taken. */
+const TAKEN_BY_METHOD = 229;
+
+const empty = (field: EventTarget | null) => void ((field as HTMLTextAreaElement).value = '');
+
 /**
  * A screen reader hears the terminal in which the person is, and nobody hears what another one prints meanwhile.
  *
@@ -21,11 +26,22 @@ export function readAloud(terminal: Terminal, host: HTMLElement): void {
     domEvent.preventDefault();
     domEvent.stopPropagation();
   });
-  host.addEventListener('keydown', () => (keyIsDown = true), true);
+  // What an input method does with a key is told by what it writes.
+  host.addEventListener('keydown', ({ keyCode }) => (keyIsDown = keyCode !== TAKEN_BY_METHOD), true);
   host.addEventListener('keyup', () => (keyIsDown = false), true);
   host.addEventListener('input', (event) => {
-    const { data, inputType, composed } = event as InputEvent;
+    const { data, inputType, composed, isComposing, target } = event as InputEvent;
+    if (!isRead() || isComposing) return;
     const isTyped = composed && keyIsDown;
-    if (isRead() && data && inputType === 'insertText' && !isTyped) terminal.input(data);
+    if (data && inputType === 'insertText' && !isTyped) terminal.input(data);
+    empty(target);
   });
+  // The component would look a moment later what stands in its field by then: on a busy machine that is more than the
+  // letter of a dead key, and what was sent before went to the shell once more.
+  const onComposed = ({ data, target }: CompositionEvent) => {
+    if (!isRead()) return;
+    empty(target);
+    if (data) terminal.input(data);
+  };
+  host.addEventListener('compositionend', onComposed, true);
 }
