@@ -153,8 +153,22 @@ test('whoever goes to an agent is there at once', async () => {
 test('the key that leads to an agent neither answers nor stops it, held or pressed twice', async () => {
   const { page, press, goTo, agent, heard, isAnswered } = await besideAQuestion('two');
   const card = page.locator('.workspaces .open', { hasText: 'main' });
+  const keyboard = await page.context().newCDPSession(page);
+  /** At one moment, however long the window takes to hear it. */
+  const pressQuickly = async (...keys: ('Enter' | 'Escape')[]) => {
+    const timestamp = Date.now() / 1_000;
+    for (const key of keys) {
+      const about = { key, code: key, windowsVirtualKeyCode: key === 'Enter' ? 13 : 27, timestamp };
+      await keyboard.send('Input.dispatchKeyEvent', {
+        type: 'keyDown',
+        ...about,
+        ...(key === 'Enter' && { text: '\r' }),
+      });
+      await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...about });
+    }
+  };
   const ways: [string, () => Promise<unknown>][] = [
-    ['twice', () => press('Enter', 'Enter')],
+    ['twice', () => pressQuickly('Enter', 'Enter')],
     ['held', () => Promise.all(Array.from({ length: 20 }, () => page.keyboard.down('Enter')))],
   ];
   await card.evaluate((button) => {
@@ -176,10 +190,12 @@ test('the key that leads to an agent neither answers nor stops it, held or press
   }
   await press('Alt+0');
   await expect.poll(() => where(page)).not.toBe(agent);
-  await press('Escape', 'Escape');
+  // Nor does an Enter right behind it: whoever has looked goes down to "No" first.
+  await pressQuickly('Escape', 'Escape', 'Enter');
   await expect.poll(() => where(page)).toBe(agent);
-  await press('Enter');
+  await press('ArrowDown', 'Enter');
   await expect.poll(isAnswered).toBe(true);
+  expect(heard()).toContain('"chose":"No"');
   expect(heard()).not.toContain('"stopped"');
 });
 

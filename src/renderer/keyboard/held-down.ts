@@ -5,8 +5,12 @@ let isHeld = false;
 const DECISIVE = ['Enter', 'Escape'];
 /** Presses of one of them with less than that (ms) between them are one act: whoever goes on so has not looked. */
 const SERIES = 500;
-/** What they began on, and when the last one was pressed; no key: in a question's frame, which hears its keys itself. */
-let series: { key?: string; on: EventTarget | null; last: number } = { on: null, last: -Infinity };
+/**
+ * What they began on, with this key and with either, and when the last one was pressed; no key: in a question's frame, which
+ * hears its keys itself.
+ */
+type Series = { key?: string; on: EventTarget | null; first: EventTarget | null; last: number };
+let series: Series = { on: null, first: null, last: -Infinity };
 let isInFrame = false;
 
 function note(event: KeyboardEvent): void {
@@ -16,8 +20,9 @@ function note(event: KeyboardEvent): void {
   if (repeat) setTimeout(() => (isHeld = false));
   if (!event.isTrusted) return;
   if (!DECISIVE.includes(key)) return endSeries();
-  const goesOn = (series.key ?? key) === key && (repeat || timeStamp - series.last < SERIES);
-  series = { key, on: goesOn ? series.on : target, last: timeStamp };
+  const isQuick = repeat || timeStamp - series.last < SERIES;
+  const goesOn = isQuick && (series.key ?? key) === key;
+  series = { key, on: goesOn ? series.on : target, first: isQuick ? series.first : target, last: timeStamp };
   // What the press has led to, be it a question or a text, is not for the same one. Nor is what a button shows next.
   const hasLedHere = target !== series.on;
   const isStray = repeat
@@ -40,11 +45,14 @@ addEventListener('pointerdown', endSeries, true);
 // Words may come without a key, as from whoever dictates.
 addEventListener('input', endSeries, true);
 addEventListener('blur', () => (isInFrame = document.activeElement instanceof HTMLIFrameElement));
-addEventListener('focus', ({ timeStamp }) => isInFrame && (series = { on: null, last: timeStamp }));
+addEventListener('focus', ({ timeStamp }) => isInFrame && (series = { on: null, first: null, last: timeStamp }));
 
 /** Runs for a press, and not for those that follow while the key is held. */
 export const once = (run: () => unknown) => () => (isHeld ? undefined : run());
 
-/** It is the second half of a double press, whose first one has only led here. */
+/**
+ * It comes right behind a press that has only led here, be it the second half of a double one, or the Enter of somebody who
+ * has just closed a dialog, and not read what an agent asks behind it.
+ */
 export const hasJustLedHere = ({ key, target, isTrusted }: KeyboardEvent): boolean =>
-  isTrusted && DECISIVE.includes(key) && target !== series.on;
+  isTrusted && DECISIVE.includes(key) && target !== series.first;
