@@ -97,8 +97,8 @@ export class Flow {
     clearTimeout(this.#growing);
     this.#growing = undefined;
     Object.assign(this.row, news);
-    this.row.requestSize = this.request.size;
-    this.row.responseSize = this.response?.size ?? this.row.responseSize;
+    this.row.requestSize = this.request.size + this.request.passed;
+    if (this.response) this.row.responseSize = this.response.size + this.response.passed;
     this.#store.tell(this);
   }
 
