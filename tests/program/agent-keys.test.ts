@@ -276,13 +276,14 @@ test('a card answers only once all that one agrees to has been in sight', async 
   const { page, press, goTo } = await besideAQuestion('two');
   await press('Enter');
   await page.locator('.xterm-rows', { hasText: 'You chose' }).waitFor();
-  const parts = Array.from({ length: 90 }, (_, at) => `part${at}`).join(' ');
+  const parts = Array.from({ length: 130 }, (_, at) => `part${at}`).join(' ');
   await page.keyboard.type(`ask Bash command | echo ${parts} ; rm -r out ; echo done | Go on? Yes / No\n`);
-  const asked = page.locator('.question', { hasText: 'part89' });
+  const asked = page.locator('.question', { hasText: 'part129' });
   await asked.waitFor();
   await goTo('two');
   const yes = asked.locator('.choice', { hasText: 'Yes' });
-  const scrolled = () => asked.locator('.asked > div').evaluate((box) => box.scrollTop);
+  /** In heights of what is in sight. */
+  const scrolled = () => asked.locator('.asked > div').evaluate((box) => box.scrollTop / box.clientHeight);
   const pressed = async () => {
     await yes.dblclick();
     return scrolled();
@@ -290,5 +291,7 @@ test('a card answers only once all that one agrees to has been in sight', async 
   expect(await scrolled()).toBe(0);
   // What has just moved takes no click at first.
   await expect.poll(pressed, { interval: 1_000 }).toBeGreaterThan(0);
+  // Pressed twice at once, it leaves nothing out.
+  expect(await scrolled()).toBeLessThan(1);
   await answerWith(yes);
 });

@@ -13,6 +13,8 @@ export function onceSeenWhole(button: HTMLElement): () => void {
   const question = button.closest<HTMLElement>('[role="group"], [role="alertdialog"]')!;
   /** When the end of what scrolls there came into sight. */
   const ended = new Map<Element, number>();
+  /** When a press has shown more. */
+  let shown = -Infinity;
   const look = ({ target }: Event) => {
     if (target instanceof Element && !ended.has(target) && !hidesMore(target)) ended.set(target, performance.now());
   };
@@ -26,6 +28,8 @@ export function onceSeenWhole(button: HTMLElement): () => void {
     if (!unseen) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    if (performance.now() - shown < UNREAD) return;
+    shown = performance.now();
     unseen.scrollBy({ top: unseen.clientHeight - KEPT });
   };
   question.addEventListener('scroll', look, { capture: true, passive: true });
