@@ -75,6 +75,12 @@ export class FakeTray {
   async entries(): Promise<TrayEntry[]> {
     const menu = await this.menu();
     await menu['AboutToShow']!(0);
+    return this.known();
+  }
+
+  /** The menu as it is before somebody opens it. */
+  async known(): Promise<TrayEntry[]> {
+    const menu = await this.menu();
     const [, layout]: [number, Layout] = await menu['GetLayout']!(0, -1, []);
     return entryOf(layout).entries;
   }

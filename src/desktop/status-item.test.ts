@@ -58,3 +58,23 @@ test('a panel that comes late finds the icon, asks for its menu and clicks in it
   await end();
   await expect.poll(() => (item.label = String(Math.random()))).toBeTruthy();
 });
+
+test('a panel knows of a new row before anybody opens the menu', async () => {
+  const { address } = await startBus();
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const tray = await FakeTray.open(address);
+  onTestFinished(() => tray.close());
+  const rows: StatusMenuItem[] = [{ label: 'one' }];
+  const item = new StatusItem({ id: 'test', tooltip: 'Agents', icons: [], menu: async () => rows, shown: () => {} });
+  await item.start();
+  onTestFinished(() => item.close());
+  const menu = await tray.menu();
+  const labels = async () => (await tray.known()).map(read);
+  expect(await labels()).toEqual(['(one)']);
+  const told = new Promise((resolve) => menu.once('LayoutUpdated', resolve));
+  rows.push({ label: 'two' });
+  item.menuChanged();
+  await told;
+  expect(await labels()).toEqual(['(one)', '(two)']);
+});

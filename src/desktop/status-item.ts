@@ -35,11 +35,13 @@ const WATCHER = 'org.kde.StatusNotifierWatcher';
 
 export class StatusItem {
   #icon: StatusIcon;
+  #menu: StatusMenu;
   #bus: MessageBus | null = null;
   #shown = false;
 
   constructor(private options: StatusItemOptions) {
     this.#icon = new StatusIcon(options);
+    this.#menu = new StatusMenu(options.menu);
   }
 
   /** A few letters beside the icon, where the desktop has room for them, and in its tooltip. */
@@ -50,6 +52,11 @@ export class StatusItem {
       // The session has ended, and its bus with it.
       this.#show(false);
     }
+  }
+
+  /** The menu is another than when it was last asked for. */
+  menuChanged(): void {
+    if (this.#shown) this.#menu.changed();
   }
 
   /** Shows the item now, or as soon as the desktop has a place for it. */
@@ -63,7 +70,7 @@ export class StatusItem {
     try {
       const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
       bus.export('/StatusNotifierItem', this.#icon);
-      bus.export('/Menu', new StatusMenu(this.options.menu));
+      bus.export('/Menu', this.#menu);
       await bus.requestName(name, NameFlag.DO_NOT_QUEUE);
 
       const daemon = await bus.getProxyObject('org.freedesktop.DBus', '/org/freedesktop/DBus');
@@ -78,6 +85,7 @@ export class StatusItem {
   }
 
   close(): void {
+    this.#menu.close();
     this.#bus?.disconnect();
     this.#bus = null;
     this.#show(false);

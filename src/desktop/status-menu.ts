@@ -7,6 +7,9 @@ type Node = [id: number, properties: Properties, children: Variant<Node>[]];
 
 const NODE = '(ia{sv}av)';
 
+/** For how long (ms) somebody may still look at a menu of which the desktop has told nothing more. */
+const LOOKED_AT = 10_000;
+
 /** The menu of a status icon, as a desktop asks for it over the message bus. */
 export class StatusMenu extends BusObject {
   Version = 3;
@@ -20,6 +23,10 @@ export class StatusMenu extends BusObject {
   #root: Node = [0, {}, []];
   #clicks = new Map<number, () => void>();
   #opening: Promise<void> | null = null;
+  /** The submenus that somebody reads: they would close with a new layout. */
+  #opened = new Set<number>();
+  #heard = -Infinity;
+  #telling: NodeJS.Timeout | undefined;
 
   constructor(private read: () => Promise<StatusMenuItem[]>) {
     super('com.canonical.dbusmenu');
@@ -28,12 +35,32 @@ export class StatusMenu extends BusObject {
   /** The desktop is about to show a menu: it waits for this answer, and then asks for the layout. */
   async AboutToShow(id: number): Promise<boolean> {
     if (id !== 0) return false;
-    this.#opening ??= this.#open().finally(() => (this.#opening = null));
-    await this.#opening;
+    this.#heard = performance.now();
+    this.#opened.clear();
+    await this.#open();
     return true;
   }
 
-  async #open(): Promise<void> {
+  /**
+   * What the menu says has changed. Some desktops open it as they know it, in the size that it had, and only then look
+   * for the new one: most of that would be out of sight.
+   */
+  changed(): void {
+    clearTimeout(this.#telling);
+    const rest = this.#opened.size > 0 ? LOOKED_AT : this.#heard + LOOKED_AT - performance.now();
+    const tell = () => (this.#opened.size > 0 ? this.changed() : void this.#open().catch(() => {}));
+    this.#telling = setTimeout(tell, Math.max(0, rest));
+  }
+
+  close(): void {
+    clearTimeout(this.#telling);
+  }
+
+  #open(): Promise<void> {
+    return (this.#opening ??= this.#lay().finally(() => (this.#opening = null)));
+  }
+
+  async #lay(): Promise<void> {
     const items = await this.read();
     this.#clicks.clear();
     this.#root = [0, { 'children-display': new Variant('s', 'submenu') }, items.map((item) => this.#nodeOf(item))];
@@ -48,7 +75,7 @@ export class StatusMenu extends BusObject {
 
   /** Some desktops ask for this before anybody opens the menu, and show none that is empty. */
   async GetLayout(parent: number, depth: number): Promise<[number, Node]> {
-    if (!this.#revision) await this.AboutToShow(0);
+    if (!this.#revision) await this.#open();
     return [this.#revision, cut(find(this.#root, parent) ?? [parent, {}, []], depth)];
   }
 
@@ -64,6 +91,9 @@ export class StatusMenu extends BusObject {
   }
 
   Event(id: number, event: string): void {
+    this.#heard = performance.now();
+    if (event === 'opened') this.#opened.add(id);
+    if (event === 'closed') this.#opened.delete(id);
     if (event === 'clicked') this.#clicks.get(id)?.();
   }
 

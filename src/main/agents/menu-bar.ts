@@ -14,6 +14,8 @@ export class AgentsMenuBar {
   #snapshot: MenuBarSnapshot = { agents: [] };
   #waiting = new Set<() => void>();
   #item: StatusItem | null = null;
+  /** What the menu says, but for what its agents tell while they work. */
+  #rows = '';
 
   constructor(
     private desktop: Desktop,
@@ -41,6 +43,10 @@ export class AgentsMenuBar {
   publish(snapshot: MenuBarSnapshot): void {
     this.#snapshot = snapshot;
     this.#count();
+    const { agents } = snapshot;
+    const rows = JSON.stringify(agents.map((row) => (row.state === 'working' ? [row.id, row.worktree] : row)));
+    if (rows !== this.#rows) this.#item?.menuChanged();
+    this.#rows = rows;
     for (const wake of this.#waiting) wake();
   }
 
