@@ -147,7 +147,8 @@ test('the name of what one types into is in sight, however many tabs there are',
 
 test('which tabs are in sight follows from the width alone, and a wider window hides none', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-tabs-'));
-  writeFileSync(join(folder, 'package-of-the-day.json'), '{}');
+  const others = ['a.txt', 'SynchronisedQueueOfThings.kt', 'b.md', 'index.ts', 'a-rather-long-name-for-a-text.txt'];
+  for (const name of ['package-of-the-day.json', ...others]) writeFileSync(join(folder, name), '{}');
   const { page } = await startProgram({ folder });
   await page.locator('.stripe-button[title="Project"]').click();
   await page.locator('.tree-root .row', { hasText: '.json' }).dblclick();
@@ -162,10 +163,15 @@ test('which tabs are in sight follows from the width alone, and a wider window h
       for (let frame = 0; frame < 8; frame++) {
         await new Promise(requestAnimationFrame);
         const { top, bottom } = strip.getBoundingClientRect();
-        const places = [...strip.querySelectorAll('.tab')].map((tab) => tab.getBoundingClientRect());
-        const inSight = places.filter((place) => place.top >= top && place.bottom <= bottom);
+        const tabs = [...strip.querySelectorAll('.tab')];
+        const inSight = tabs.filter((tab) => {
+          const place = tab.getBoundingClientRect();
+          return place.top >= top && place.bottom <= bottom;
+        });
+        const front = inSight.some((tab) => tab.matches('.active')) ? '' : ' without the front one';
+        const rest = document.querySelector('.all-tabs') ? 'listed' : 'all';
         // The first ones follow the new size.
-        if (frame > 3) frames.add(`${inSight.length} of 2, ${document.querySelector('.all-tabs') ? 'listed' : 'all'}`);
+        if (frame > 3) frames.add(`${inSight.length} of ${tabs.length}${front}, ${rest}`);
       }
       return [...frames].join();
     });
@@ -178,6 +184,18 @@ test('which tabs are in sight follows from the width alone, and a wider window h
   expect(growing).toEqual(shrinking);
   expect(growing).toEqual([...growing].sort());
   expect(new Set(growing)).toEqual(new Set(['1 of 2, listed', '2 of 2, all']));
+
+  // More tabs than a row holds, the last in front: its row is as full as it can be, wherever the others break.
+  await page.setViewportSize({ width: 1280, height: 700 });
+  for (const name of others) {
+    await page.locator('.tree-root .row', { hasText: name }).dblclick();
+    await page.locator('.tab.active', { hasText: name }).waitFor();
+  }
+  const seen: string[] = [];
+  for (const width of [1060, 1160, 1180, 1460, 1480, 1560, 1580]) seen.push(await seenAt(width));
+  expect(seen).toEqual([...seen].sort());
+  expect(seen.join()).not.toContain('without');
+  expect(seen).toContain('2 of 7, listed');
 });
 
 test('a project, its panes and a shell by keyboard alone', async () => {

@@ -1,12 +1,13 @@
-/** In less room beside the pane's buttons (px), names of tabs could not be told apart. */
-const NARROW = 200;
-/** And in less than this nothing of them could be read (px). */
-const LEAST = 120;
+/** In less room beside the pane's buttons (px), nothing of a tab's name could be read. */
+const LEAST = 110;
+/** One row of tabs (px). */
+const ROW = 36;
 
 /**
  * The pane's buttons lie over the end of the first row of tabs, and only that row makes room for them. Where no name
- * could be read beside them, or more tabs are in sight that way, they have a row of their own. Attach it to the strip
- * that stands before the buttons.
+ * could be read beside them, or more tabs are in sight that way, they have a row of their own. Where not all tabs have
+ * room, those around the front one are in sight that fill the rows best. Attach it to the strip that stands before the
+ * buttons.
  * @param hide told whether there are tabs that only scrolling brings into sight: then one more button lists them all
  */
 export const makeRoom = (hide: (some: boolean) => void) => (strip: HTMLElement) => {
@@ -14,6 +15,10 @@ export const makeRoom = (hide: (some: boolean) => void) => (strip: HTMLElement) 
   const bar = strip.parentElement!;
   const tabsIn = () => [...strip.querySelectorAll<HTMLElement>('.tab')];
   const fits = () => strip.scrollHeight <= strip.clientHeight;
+  const widthOf = (tab: HTMLElement) => tab.offsetWidth + parseFloat(getComputedStyle(tab).marginInlineEnd);
+
+  /** Somebody has scrolled to find another tab than that in front. */
+  let isScrolled = false;
 
   function clear() {
     bar.classList.remove('stacked');
@@ -29,16 +34,14 @@ export const makeRoom = (hide: (some: boolean) => void) => (strip: HTMLElement) 
     const room = buttons.offsetWidth - (buttons.querySelector('.all-tabs') ? one : 0);
     const fitsAll = shareFirstRow(room) || stack();
     if (!fitsAll) scroll(room + one);
-    // What was tried may have had less to scroll.
-    strip.scrollTop = scrollTop;
+    if (isScrolled || strip.querySelector('.tab:not(.active) :focus')) strip.scrollTop = scrollTop;
     hide(!fitsAll);
   }
 
   function shareFirstRow(room: number): boolean {
     const tabs = tabsIn();
     // The last one brings the room for the button behind it.
-    const endOf = (tab: HTMLElement) =>
-      tab.offsetLeft + tab.offsetWidth + parseFloat(getComputedStyle(tab).marginInlineEnd);
+    const endOf = (tab: HTMLElement) => tab.offsetLeft + widthOf(tab);
     const free = strip.clientWidth - room;
     const last = tabs.findLastIndex((tab) => tab.offsetTop === tabs[0]!.offsetTop && endOf(tab) <= free);
     if (last < tabs.length - 1) {
@@ -56,24 +59,76 @@ export const makeRoom = (hide: (some: boolean) => void) => (strip: HTMLElement) 
 
   /** Any row may come to lie beside the buttons then. Begins stacked. */
   function scroll(room: number) {
-    const free = strip.clientWidth - room;
-    if (free < LEAST) return;
-    const inSight = () => tabsIn().filter((tab) => tab.offsetTop + tab.offsetHeight <= strip.clientHeight).length;
-    const stacked = { height: bar.offsetHeight, inSight: inSight() };
+    const stacked = { height: bar.offsetHeight, ...fullest() };
     clear();
     strip.style.marginInlineEnd = `${room}px`;
-    // In a low pane a row more would be taken from what one works on. Else a wider one must not show fewer.
+    const beside = fullest();
+    // In a low pane a row more would be taken from what one works on.
     const isLower = bar.offsetHeight < stacked.height;
-    if (!isLower && (free < NARROW || inSight() < stacked.inSight)) stack();
+    if (strip.clientWidth >= LEAST && (isLower || beside.count > stacked.count)) return beginWith(beside.first);
+    stack();
+    beginWith(stacked.first);
+  }
+
+  /**
+   * The most tabs that can be in sight together with the front one. Where rows happen to break does not count: a wider
+   * pane could show fewer then.
+   */
+  function fullest(): { first: number; count: number } {
+    const widths = tabsIn().map(widthOf);
+    const front = tabsIn().findIndex((tab) => tab.matches('.active'));
+    const style = getComputedStyle(strip);
+    const gap = parseFloat(style.columnGap);
+    const row = strip.clientWidth - parseFloat(style.paddingInlineStart);
+    /** The first tab after those that have room from there on. */
+    const endFrom = (first: number) => {
+      let rows = Math.round(strip.clientHeight / ROW);
+      let free = 0;
+      for (let at = first; at < widths.length; at++) {
+        if (widths[at]! > free) {
+          if (rows-- === 0) return at;
+          free = row;
+        }
+        free -= widths[at]! + gap;
+      }
+      return widths.length;
+    };
+    let best = { first: 0, count: 0 };
+    for (let first = 0; first <= front; first++) {
+      const end = endFrom(first);
+      if (end > front && end - first > best.count) best = { first, count: end - first };
+    }
+    return best;
+  }
+
+  function beginWith(first: number) {
+    const tabs = tabsIn();
+    const before = tabs[first - 1];
+    // It fills its row, but for what may be lost in rounding.
+    if (before) before.style.marginInlineEnd = `${strip.clientWidth - before.offsetLeft - before.offsetWidth - 1}px`;
+    strip.scrollTop = tabs[first]!.offsetTop - tabs[0]!.offsetTop;
+  }
+
+  /** What is in sight stays where it is: somebody may have pressed there, and press again. */
+  function showFront() {
+    const front = strip.querySelector<HTMLElement>('.tab.active');
+    const top = front ? front.offsetTop - strip.scrollTop : 0;
+    if (top < 0 || top > strip.clientHeight - ROW / 2) fitAnew();
+  }
+
+  function fitAnew() {
+    isScrolled = false;
+    fit();
   }
 
   const sizes = new ResizeObserver(fit);
-  const names = new MutationObserver(fit);
-  sizes.observe(strip);
-  sizes.observe(buttons);
-  names.observe(strip, { childList: true, characterData: true, subtree: true });
-  return () => {
-    sizes.disconnect();
-    names.disconnect();
-  };
+  const observe = () => [strip, buttons, ...tabsIn()].forEach((element) => sizes.observe(element));
+  observe();
+  const tabs = new MutationObserver(observe);
+  tabs.observe(strip.querySelector('.list')!, { childList: true });
+  const front = new MutationObserver(showFront);
+  front.observe(strip, { attributeFilter: ['aria-selected'], subtree: true });
+  strip.onwheel = () => (isScrolled = true);
+  strip.onmouseleave = () => isScrolled && fitAnew();
+  return () => [sizes, tabs, front].forEach((observer) => observer.disconnect());
 };
