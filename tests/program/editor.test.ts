@@ -306,6 +306,16 @@ test('the keys of the window work in the editor, and none of its own popups open
   // The editor's keys go on working in the bar.
   await press('F3');
   await expect.poll(() => count.innerText()).toBe('1 of 20');
+  // In a narrow editor the bar covers the first lines, but not what was found there.
+  await page.setViewportSize({ width: 460, height: 820 });
+  await press('Shift+F3', 'F3');
+  const covered = () =>
+    page.evaluate(() => {
+      const [bar, match] = ['.find-bar', '.tarvik-find-current'].map((name) => document.querySelector(name)!);
+      return bar!.getBoundingClientRect().bottom - match!.getBoundingClientRect().top;
+    });
+  await expect.poll(covered).toBeLessThanOrEqual(0);
+  await page.setViewportSize({ width: 1280, height: 820 });
   await press('Control+r');
   await page.getByPlaceholder('Replace', { exact: true }).waitFor();
   await page.locator('.find-bar .disclose').click();
