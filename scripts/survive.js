@@ -19,7 +19,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { standAlone } from './own-ground.js';
@@ -112,12 +112,12 @@ async function start() {
   const args = [resolve('out/main/main.js'), project];
   const program = spawn(process.execPath, args, { env, stdio: 'ignore', cwd: root, detached: true });
   const ended = new Promise((done) => program.once('exit', done));
-  let port;
-  while (!port) {
+  let file;
+  while (!file) {
     await sleep(50);
-    const written = ports().map((file) => (existsSync(file) ? readFileSync(file, 'utf8') : ''));
-    port = written.find((text) => text.includes('\n'))?.split('\n')[0];
+    file = ports().find((one) => existsSync(one) && readFileSync(one, 'utf8').includes('\n'));
   }
+  const port = readFileSync(file, 'utf8').split('\n')[0];
   const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 120_000 });
   let page;
   while (
@@ -129,7 +129,16 @@ async function start() {
     await sleep(50);
   page.setDefaultTimeout(60_000);
   await page.locator('.statusbar').waitFor();
-  return { driver, page, program, ended };
+  return { driver, page, program, ended, home: basename(dirname(file)) };
+}
+
+/** The next start is the window in which one was last: only there stands the agent that was written to. */
+async function goBackTo({ page, home }) {
+  const lastHome = () => JSON.parse(readFileSync(join(profile, 'browser-projects.json'), 'utf8'))[0].home;
+  do {
+    await page.evaluate(() => void dispatchEvent(new Event('focus')));
+    await sleep(500);
+  } while (lastHome() !== home);
 }
 
 /** Not a byte more has room on the disk for so long (ms). */
@@ -416,11 +425,7 @@ for (let round = 1; round <= ROUNDS; round++) {
     await fillDisk(Math.min(random(500, 3_000), until - fullFrom));
     fullUntil = Date.now();
   }
-  if (other) {
-    // The next start is the window in which one was last: only there stands the agent that was written to.
-    await window.page.evaluate(() => void dispatchEvent(new Event('focus'))).catch(tell);
-    await sleep(500);
-  }
+  if (other) await goBackTo(window);
   const ended = Date.now();
   if (how) {
     await Promise.all(writing);
