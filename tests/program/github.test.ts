@@ -186,7 +186,16 @@ test('git reaches GitHub as the account that fits the repository, and else as it
   await page.evaluate(() => tarvik.github.addToken('bo1'));
   expect(await push()).toMatchObject({ ok: false, error: expect.stringContaining('by ssh') });
   await page.evaluate(() => tarvik.github.addToken('ada1'));
+  // What a repository has git start may write down all that it is given, and may ask git as long as git is at work.
+  const ask = "printf 'protocol=https\\nhost=github.com\\n\\n' | git credential fill";
+  const hook = `#!/bin/sh\nexport -p > .git/given\n${ask} > .git/answer\n`;
+  writeFileSync(join(folder, '.git/hooks/pre-push'), hook, { mode: 0o755 });
   expect(await push()).toMatchObject({ ok: true });
+  expect(readFileSync(join(folder, '.git/answer'), 'utf8')).toContain('password=ada1');
+  expect(readFileSync(join(folder, '.git/given'), 'utf8')).not.toContain('ada1');
+  expect(() => execFileSync('sh', ['-c', `. .git/given; ${ask}`], { cwd: folder, stdio: 'pipe' })).toThrow(
+    /could not read Username/,
+  );
   expect(execFileSync('git', ['rev-parse', 'main'], { cwd: there, encoding: 'utf8' }).trim()).toBe(
     git('rev-parse', 'main'),
   );

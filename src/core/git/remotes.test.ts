@@ -328,15 +328,13 @@ test('a remote that asks for a password gets the one handed over, and nobody is 
   work.git('remote', 'set-url', 'origin', `https://code.example.test/remote.git`);
   // The developer's own helper would answer first if ours did not clear it.
   work.git('config', 'credential.helper', '!echo username=token; echo password=old; :');
-  const credentials = (token: string) => ({
-    TARVIK_GITHUB_TOKEN: token,
-    ...configVariables([
+  const credentials = (token: string) =>
+    configVariables([
       ['credential.helper', ''],
-      ['credential.helper', '!f() { echo username=token; echo "password=$TARVIK_GITHUB_TOKEN"; }; f'],
+      ['credential.helper', `!f() { echo username=token; echo password=${token}; }; f`],
       [`url.http://127.0.0.1:${port}/.insteadOf`, 'https://code.example.test/'],
       [`url.http://127.0.0.1:${port}/.insteadOf`, 'git@code.example.test:'],
-    ]),
-  });
+    ]);
   const commit = work.commit('over the wire', { a: 'x' });
   expect(await git.gitPush(false, 'main', credentials('secret'), false)).toMatchObject({ ok: true });
   expect(remote.git('rev-parse', 'main')).toBe(commit);

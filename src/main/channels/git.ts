@@ -28,8 +28,7 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     send: (git: GitCheckout, env?: Record<string, string>) => Promise<Outcome<Told>>,
   ): Promise<Outcome<Told>> => {
     const git = await gitOf(asker);
-    const account = await github.accounts.remoteEnv(git);
-    return account.ok ? send(git, account.env) : (account as Outcome<Told>);
+    return github.accounts.reaching(git, (env) => send(git, env));
   };
   const rollbacks = new Rollbacks();
   // The self-test has nobody to answer.

@@ -2,16 +2,15 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitCheckout } from '../../core/core.ts';
 import { OutsideFiles } from '../../core/files/outside.ts';
-import { ANSWER_ONLY_VERIFIED } from '../../core/git/unverified.ts';
 import { type Keyring, KeyringError } from '../../desktop/keyring.ts';
 import { whileLocked } from '../../desktop/lock.ts';
-import { configVariables } from '../../shared/git-config.ts';
 import type { GitHubAccount, GitHubState, ProjectAccount, SignInResult } from '../../shared/github.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { JsonFile } from '../profile/json-file.ts';
-import { type GitHubApi, Unreachable, WEB, WEB_HOST } from './github-api.ts';
+import { type GitHubApi, Unreachable } from './github-api.ts';
+import { lendToken } from './lend-token.ts';
 import { numberIn, objectIn, type Reply, textIn } from './reply.ts';
 
 const SERVICE = 'Tarvik GitHub';
@@ -153,14 +152,17 @@ export class GitHubAccounts {
   }
 
   /**
-   * What git needs to reach GitHub as the account that fits the repository. One that fits nobody is left to the
-   * developer's own keys and helpers. Refused where the repository's own settings would let a stranger read the token.
+   * Has `send` reach GitHub as the account that fits the repository. One that fits nobody is left to the developer's own
+   * keys and helpers. Refused where the repository's own settings would let a stranger read the token.
    */
-  async remoteEnv(git: GitCheckout): Promise<Outcome<{ env?: Record<string, string> }>> {
+  async reaching<Told>(
+    git: GitCheckout,
+    send: (env?: Record<string, string>) => Promise<Outcome<Told>>,
+  ): Promise<Outcome<Told>> {
     const fitting = await this.#fitting(git);
-    if (!fitting) return { ok: true };
+    if (!fitting) return send();
     const [setting, ...others] = await git.gitUnverifiedBy();
-    if (setting === undefined) return { ok: true, env: credentialEnv(fitting.token) };
+    if (setting === undefined) return lendToken(fitting.token, send);
     const why = `Nothing was sent: with this repository's own setting ${setting} a stranger could read your GitHub token.`;
     return { ok: false, error: [why, 'Remove it from the repository first.', ...others].join('\n\n') };
   }
@@ -273,23 +275,6 @@ function emailsOf(id: number, login: string, user: Reply, listed: Reply[]): stri
   const verified = listed.filter((entry) => entry['verified'] !== false).map((entry) => entry['email']);
   const known = [user['email'], ...verified].map((email) => normalised(textIn(email) ?? '')).filter(Boolean);
   return [...new Set([`${id}+${name}@${NOREPLY}`, `${name}@${NOREPLY}`, ...known])];
-}
-
-/** git reads the token from a variable: neither a setting nor an argument holds it. */
-function credentialEnv(token: string): Record<string, string> {
-  const helper = `credential.${WEB}.helper`;
-  const instead = `url.${WEB}/.insteadOf`;
-  const answer = 'echo username=x-access-token; echo "password=$TARVIK_GITHUB_TOKEN"';
-  return {
-    TARVIK_GITHUB_TOKEN: token,
-    ...configVariables([
-      // Whatever else would answer for this host is passed over.
-      [helper, ''],
-      [helper, `!f() { test "$1" = get || exit 0; ${ANSWER_ONLY_VERIFIED} ${answer}; }; f`],
-      [instead, `git@${WEB_HOST}:`],
-      [instead, `ssh://git@${WEB_HOST}/`],
-    ]),
-  };
 }
 
 function storedIn(found: unknown): Stored {
