@@ -68,9 +68,16 @@ export type DeletedBranch = { name: string; tip: string; settings: [key: string,
 /**
  * The commit that was made, and where the branch stood before it; null: nowhere. `elsewhere` is the branch that has it in
  * the place of the one it was for ('HEAD': none). Others may stage and unstage while its hooks run: `lacks` was to be in it
- * and is not, `along` is in it and was not staged before.
+ * and is not, `along` is in it and was not staged before; `uncalled`: by none of its hooks.
  */
-export type Made = { made: string; before: string | null; elsewhere?: string; lacks?: string[]; along?: string[] };
+export type Made = {
+  made: string;
+  before: string | null;
+  elsewhere?: string;
+  lacks?: string[];
+  along?: string[];
+  uncalled?: true;
+};
 export type BranchInfo = {
   name: string;
   remote: boolean;

@@ -1,4 +1,7 @@
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { GitCheckout, NativeCore } from '../../core/core.ts';
+import { privateFolder } from '../../core/files/private-folder.ts';
 import { COMMIT_SESSION_ID } from '../../shared/consoles.ts';
 import { withoutEscapes } from '../../shared/escapes.ts';
 import type { Made } from '../../shared/git.ts';
@@ -26,6 +29,19 @@ type Meant = {
   branch?: string | null;
   staged?: string[] | null;
 };
+
+/** How git notes that it writes an index. In front stands how many other gits have led to this one. */
+const WRITES_INDEX = /^(d\d+) *\| \S+ *\| region_enter *\| \S+ *\|[ \d.]*\| *\| index *\| label:do_write_index /gm;
+
+/**
+ * Whether none of a commit's hooks has staged anything, by what all its gits have noted: then it was somebody else. False
+ * where that is not sure.
+ */
+async function hooksStagedNothing(notes: string): Promise<boolean> {
+  const text = await readFile(notes, 'utf8').catch(() => '');
+  const writers = [...text.matchAll(WRITES_INDEX)].map(([, depth]) => depth);
+  return writers.length > 0 && writers.every((depth) => text.startsWith(`${depth} `));
+}
 
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
 export async function commit(
@@ -55,17 +71,30 @@ export async function commit(
   const options = amend ? ['--amend'] : [];
   tasks.log(session, `${['git commit', ...options].join(' ')}\n`);
   let outcome: TaskOutcome;
+  let uncalled = false;
+  // A full disk is no reason not to commit.
+  const folder = await privateFolder().catch(() => null);
+  const notes = folder && join(folder, 'notes');
   try {
     outcome = await tasks.run(session, 'git', ['commit', '-m', message, ...options], {
       cwd: root,
       // Neither a prompt nor an editor can be seen there.
-      env: { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', GIT_OPTIONAL_LOCKS: '0', ...variables.env },
+      env: {
+        GIT_TERMINAL_PROMPT: '0',
+        GIT_EDITOR: 'true',
+        GIT_OPTIONAL_LOCKS: '0',
+        ...(notes && { GIT_TRACE2_PERF: notes, GIT_TRACE2_PERF_BRIEF: '1' }),
+        ...variables.env,
+      },
       matchers: [],
       interrupts: true,
       collect: true,
     });
+    uncalled = notes !== null && (await hooksStagedNothing(notes));
   } catch (error) {
     return failure((error as Error).message || 'git could not be started.');
+  } finally {
+    if (folder) await rm(folder, { recursive: true, force: true }).catch(console.warn);
   }
 
   const output = withoutEscapes(outcome.output ?? '')
@@ -75,6 +104,6 @@ export async function commit(
   if (outcome.code !== 0) return failure(output || `git commit exited with code ${outcome.code ?? 'unknown'}.`);
   const made = await git.gitMadeCommit(output, amend, branch, staged);
   return made
-    ? { ok: true, output, ...made }
+    ? { ok: true, output, ...made, ...(made.along && uncalled && { uncalled }) }
     : failure(`git says that it has committed, but has no commit.\n\n${output}`);
 }

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { core, type GitCheckout } from '../../core/core.ts';
@@ -306,7 +306,18 @@ test('a commit tells what others have staged and unstaged while its hooks ran', 
   expect(await run(['a.ts', 'b.ts'])).toMatchObject({ ok: true, lacks: ['a.ts'] });
   meanwhile('echo theirs > theirs.ts; git add theirs.ts');
   stageMine('more');
-  expect(await run(['a.ts'], true)).toMatchObject({ ok: true, along: ['theirs.ts'] });
+  const byHook = await run(['a.ts'], true);
+  expect(byHook).toMatchObject({ ok: true, along: ['theirs.ts'] });
+  expect(byHook).not.toHaveProperty('uncalled');
+  // Tests in a hook take their time, and an agent goes on.
+  meanwhile('git status; touch .git/waits; while [ ! -e .git/go ]; do sleep 0.05; done');
+  stageMine('slow');
+  const slow = run(['a.ts']);
+  await expect.poll(() => existsSync(join(scratch.root, '.git/waits'))).toBe(true);
+  scratch.write('agent.ts', 'theirs');
+  scratch.git('add', 'agent.ts');
+  scratch.write('.git/go', '');
+  expect(await slow).toMatchObject({ ok: true, along: ['agent.ts'], uncalled: true });
   meanwhile('git reset --quiet');
   stageMine('most');
   // The page names each file twice, for it may have been moved.

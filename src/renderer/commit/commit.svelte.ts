@@ -337,18 +337,27 @@ export class Commit {
     // The next one need not wait for the push of the last.
     if (draft.ended) return;
     draft.pressed = andPush ? 'push' : 'commit';
+    const push = () => this.remotes.push(false, checkout, head === 'HEAD' ? undefined : head);
     try {
       const anyway = (why: string) => this.commit(andPush, why);
-      const committed = this.#commit(checkout, anyway, accepted);
+      const committed = this.#commit(checkout, anyway, andPush ? push : null, accepted);
       draft.ended = committed.catch(() => {}).finally(() => (draft.ended = null));
-      if ((await committed) && andPush) await this.remotes.push(false, checkout, head === 'HEAD' ? undefined : head);
+      if ((await committed) && andPush) await push();
     } finally {
       draft.pressed = null;
     }
   }
 
-  /** @returns whether there is a new commit on the branch that was shown */
-  async #commit(checkout: Checkout, anyway: (why: string) => unknown, accepted?: string): Promise<boolean> {
+  /**
+   * @param push what is to follow
+   * @returns whether there is a new commit on the branch that was shown, and nothing that one has to see first
+   */
+  async #commit(
+    checkout: Checkout,
+    anyway: (why: string) => unknown,
+    push: (() => unknown) | null,
+    accepted?: string,
+  ): Promise<boolean> {
     const refuse = (why: string) => {
       this.notice.refuse(why);
       return false;
@@ -380,7 +389,7 @@ export class Commit {
       return false;
     }
 
-    const { made, before, elsewhere, lacks, along } = outcome;
+    const { made, before, elsewhere, lacks, along, uncalled } = outcome;
     const { lent } = draft;
     const undo = async () => {
       const undone = await git.reset('soft', before!, made);
@@ -412,6 +421,11 @@ export class Commit {
     // A hook may have added them, as formatters do.
     const more = along ? `, and along with it ${this.gitActions.pathSummary(along)}, staged meanwhile` : '';
     const detail = [...(along ? [...along, ''] : []), outcome.output].join('\n');
+    if (push && uncalled) {
+      const offered = [{ label: 'Push', danger: false, run: push }];
+      this.reports.show(`${told}${more} by somebody else. Nothing was pushed.`, true, detail, offered, requests);
+      return false;
+    }
     this.reports.show(told + more, false, detail, undefined, requests);
     // What a hook generates comes along each time. What the person has left out, somebody else has added.
     if (along?.some((path) => leftOut.has(path))) this.reports.hold();

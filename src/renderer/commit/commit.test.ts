@@ -105,6 +105,18 @@ test.each([
   expect(done).toEqual(pushed);
 });
 
+test('what somebody else has staged meanwhile is pushed only by who has read of it', async () => {
+  const done: string[] = [];
+  const app = await open(done);
+  const made = { ok: true, output: '', made: 'after', along: ['b.ts'], uncalled: true };
+  Object.assign(tarvik.git, { commit: async () => made });
+  await app.commit.commit(true);
+  const text = 'Committed, and along with it b.ts, staged meanwhile by somebody else. Nothing was pushed.';
+  expect([app.reports.current?.text, done]).toEqual([text, []]);
+  await app.reports.run(app.reports.current!.offered[0]!);
+  expect(done).toEqual(['push in /one']);
+});
+
 test('what came along stays told where it had been left out, and passes where a hook has made it', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
