@@ -22,3 +22,9 @@ export function pathNow(path: string, mark: WorktreeMark | undefined): string {
   const isReplaced = existsSync(top) && (existsSync(record) || worktreeRecord(top) !== record);
   return isReplaced ? movedPath(path, top, `${top} (removed)`) : path;
 }
+
+/** Whether nobody can come back to it: its repository is there, and does not have it any more. */
+export function isRemoved({ record, id }: WorktreeMark): boolean {
+  const repository = dirname(dirname(record));
+  return existsSync(repository) && recordId(record) !== id;
+}

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -105,9 +105,22 @@ test('what was written in a worktree follows it, and is not for another that sta
   const last = await open(folder);
   expect(await last.versions(moved)).toMatchObject([{ content: 'my text', baseline: 'text' }]);
 
-  // Removed, and another made under its name: what was in no file stands apart, and is for no other project.
+  // Its disk may be away. Only of a worktree that is removed nobody reads the message again.
   endAll(folder);
+  const written = () =>
+    readdirSync(folder, { recursive: true }).filter((name) => String(name).endsWith('.json')).length;
+  const away = `${repository.root} away`;
+  renameSync(repository.root, away);
+  await open(folder);
+  endAll(folder);
+  renameSync(away, repository.root);
+  expect(written()).toBe(1);
   repository.git('worktree', 'remove', '--force', after);
+  await open(folder);
+  expect(written()).toBe(0);
+
+  // Another is made under its name: what was in no file stands apart, and is for no other project.
+  endAll(folder);
   repository.git('worktree', 'add', '--quiet', '-b', 'third', after);
   const removed = join(`${after} (removed)`, 'a.txt');
   const elsewhere = scratchRepository().root;

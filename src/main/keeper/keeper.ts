@@ -4,7 +4,13 @@ import { readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/prom
 import { dirname, join } from 'node:path';
 import { fileStamps } from '../../core/files/documents.ts';
 import { failure } from '../../core/files/failure.ts';
-import { checkoutFolder, gitFolderOf, recordAt, sharedFolderOf, worktreeAround } from '../../core/git/checkout-folder.ts';
+import {
+  checkoutFolder,
+  gitFolderOf,
+  recordAt,
+  sharedFolderOf,
+  worktreeAround,
+} from '../../core/git/checkout-folder.ts';
 import { claimFolder, isFree } from '../../desktop/folder-lock.ts';
 import { whileLocked } from '../../desktop/lock.ts';
 import { messageOf } from '../../shared/outcome.ts';
@@ -12,7 +18,7 @@ import { isPlace, joinTexts, pathIn, type Place, waits } from '../../shared/keep
 import { inside } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { KeptVersion } from '../../shared/typed-text.ts';
-import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
+import { isRemoved, pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
 import { bringToDisk } from './to-disk.ts';
 import { TypedFiles } from './typed-files.ts';
 
@@ -110,6 +116,10 @@ export class Keeper {
   async #takeIn(folder: string, isMeant: (place: Place) => boolean): Promise<Map<Place, string>> {
     const found = new Map<Place, string>();
     for (const one of await textsIn(folder)) {
+      if (one.worktree && isRemoved(one.worktree)) {
+        await remove(folder, one.place);
+        continue;
+      }
       const place = placeNow(one);
       if (!isMeant(place)) continue;
       // What finds no room waits there for the next one who looks.
