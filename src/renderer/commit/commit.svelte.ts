@@ -318,15 +318,12 @@ export class Commit {
 
   async setAmend(on: boolean): Promise<void> {
     const { draft, git } = this.git.here;
-    draft.amended = on ? git.revParse('HEAD') : null;
+    if (!on) return draft.amendNone();
+    draft.amended = git.revParse('HEAD');
     if (!draft.isFree) return;
-    if (!on) {
-      draft.message = draft.lent = '';
-      return;
-    }
     const last = await git.lastCommitMessage();
     // Somebody may have typed meanwhile.
-    if (draft.amended && draft.isFree) draft.message = draft.lent = last;
+    if (draft.amended !== null && draft.isFree) draft.message = draft.lent = last;
   }
 
   /** @param accepted why it was refused before, when that is meant to happen */
@@ -378,7 +375,8 @@ export class Commit {
     const run = this.#prepareCommit(checkout, branch, message, amended, accepted);
     const head = await git.revParse('HEAD');
     if (amended && (await amended) !== head) {
-      draft.amended = null;
+      // Whoever presses once more has not looked yet.
+      draft.amendNone();
       return refuse('Somebody has committed since. Look at the last commit before you amend it.');
     }
     const outcome = await work.whileBusy(run);

@@ -157,7 +157,8 @@ test('what was ticked right before goes along, and nothing is committed without 
 });
 
 test('a message outlives the page, and "amend" takes and gives only what it brought', async () => {
-  const app = await open([]);
+  const done: string[] = [];
+  const app = await open(done);
   Object.assign(tarvik.git, { lastCommitMessage: async () => 'Last', reset: async () => ({ ok: true }) });
   const { commit } = app;
   const seen = () => [commit.draft.message, commit.draft.amended !== null];
@@ -178,6 +179,15 @@ test('a message outlives the page, and "amend" takes and gives only what it brou
   expect(seen()).toEqual(['', false]);
   expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Amend commit' });
   expect(seen()).toEqual(['Said better', true]);
+
+  // An agent commits: pressed twice, the button makes no commit under the name of the last one.
+  commit.draft.message = '';
+  await commit.setAmend(true);
+  Object.assign(tarvik.git, { revParse: async () => 'by an agent' });
+  const before = [...done];
+  await commit.commit(false);
+  await commit.commit(false);
+  expect([seen(), done]).toEqual([['', false], before]);
 });
 
 test('only the merge itself takes back the commit that ends it', async () => {

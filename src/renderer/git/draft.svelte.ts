@@ -57,6 +57,12 @@ export class Draft {
     return this.#message.trim() === '' || this.#message === this.lent;
   }
 
+  /** The next commit amends none. The message that came with the other one goes along. */
+  amendNone(): void {
+    this.amended = null;
+    if (this.isFree) this.message = this.lent = '';
+  }
+
   /** Its checkout stands in another folder now, or is gone. Whoever writes it writes on. */
   moveTo(root: string | null): void {
     const [before, kept] = [this.#key, this.#key && readText(this.#key)];
