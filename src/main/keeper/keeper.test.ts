@@ -135,6 +135,22 @@ test('what was written in a worktree follows it, and is not for another that sta
   }
 });
 
+test('what goes on in a worktree that was made anew is there at the next start', async () => {
+  const folder = profile();
+  const repository = scratchRepository();
+  const worktree = join(dirname(repository.root), 'tree');
+  const place = `tarvik.commit.draft.${worktree}` as const;
+  repository.git('commit', '--quiet', '--allow-empty', '-m', 'first');
+  repository.git('worktree', 'add', '--quiet', worktree);
+  const left = await open(folder);
+  await left.keep(place, draft('Begun'));
+  repository.git('worktree', 'remove', worktree);
+  repository.git('worktree', 'add', '--quiet', worktree, 'tree');
+  await left.keep(place, draft('Begun'));
+  endAll(folder);
+  expect(await (await open(folder)).comeTo(worktree)).toEqual({ [place]: draft('Begun') });
+});
+
 test('what the disk refuses is written once there is room', async () => {
   const folder = profile();
   const keeper = await open(folder);

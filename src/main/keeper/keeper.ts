@@ -192,6 +192,8 @@ export class Keeper {
 
   /** Settles once it is on disk; fails with one sentence where it cannot be, and goes on trying. */
   async keep(place: Place, text: string): Promise<void> {
+    // Nobody sends the same again, but for a worktree that was made anew.
+    if (this.#texts.get(place) === text) this.#stored.delete(place);
     this.#put(place, text);
     await this.#store(place);
   }

@@ -2,7 +2,8 @@
  * What is being written here and stored nowhere else yet. The main process has it a moment later and writes it down;
  * the next page, and the next start, begin with it. The verbs for it are those of storage.ts.
  */
-import { isPlace, joinTexts, type Place } from '../../shared/keeper.ts';
+import { isPlace, joinTexts, pathIn, type Place } from '../../shared/keeper.ts';
+import { inside } from '../../shared/paths.ts';
 import { failureText } from '../failure.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
 import { Listeners } from './listeners.ts';
@@ -61,6 +62,12 @@ export function keep(place: Place, text: string): void {
   due.delete(place);
   due.add(place);
   timer ??= setTimeout(send, SEND_MS);
+}
+
+/** Another worktree stands in a folder, and what was begun there goes on in it: it is written down as that one's. */
+export function keepAgain(folder: string): void {
+  for (const place of texts.keys()) if (inside(pathIn(place)?.path ?? '', folder)) due.add(place);
+  send();
 }
 
 /** What was given up, or has arrived where it belongs, is gone at once. */

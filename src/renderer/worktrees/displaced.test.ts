@@ -14,11 +14,12 @@ const seen = (before: string) => changesSince({}, rows(before)).places;
 
 /** What is told, in its order; of who steps aside, that he does. */
 function told(before: ReturnType<typeof seen>, now: WorktreeRow[]) {
-  const { gone, taken, back, steps } = changesSince(before, now);
+  const { gone, taken, anew, back, steps } = changesSince(before, now);
   const moves = steps.map(({ from, to }) => `${from} to ${to}`.replace(/\/dev\/null\/\w+/g, 'aside'));
   return [
     ...gone.map(({ from, to }) => `${from} gone to ${to}`),
     ...taken.map((path) => `${path} taken`),
+    ...anew.map((path) => `${path} goes on`),
     ...back.map(({ to }) => `${to} back`),
     ...moves,
   ];
@@ -33,7 +34,7 @@ test.each([
   ['moved into the old folder of another', 'a=1 b=2', 'b/in=1 c=2', ['b to c', 'a to b/in']],
   ['removed', 'a=1', '', ['a gone to /shop']],
   ['deleted from the disk', 'a=1', 'a=1?', ['a gone to /shop']],
-  ['removed, and made anew in its place', 'a=1', 'a=2', []],
+  ['removed, and made anew in its place', 'a=1', 'a=2', ['a goes on']],
   ['removed, and another moved there', 'a=1 b=2', 'a=2', ['a gone to /shop', 'a taken', 'b to a']],
   ['moved at this very moment', 'a=1 b=2', 'a c', []],
 ])('worktrees that were %s', (_, before, now, expected) => {

@@ -45,6 +45,8 @@ export type Changes = {
   gone: Displaced[];
   /** Folders of removed worktrees in which others stand now. What is left of the first is not for those. */
   taken: string[];
+  /** Folders of worktrees that were made anew in their place: what was begun in the first goes on there. */
+  anew: string[];
   /** Those that were only out of sight, and stand where they were. */
   back: Displaced[];
   moved: Displaced[];
@@ -56,7 +58,7 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
   const living = rows.filter(({ prunable }) => !prunable);
   const home = (living.find(({ main }) => main) ?? living[0])?.path;
   // Where nothing is left it is the repository that has gone.
-  if (home === undefined) return { places: before, gone: [], taken: [], back: [], moved: [], steps: [] };
+  if (home === undefined) return { places: before, gone: [], taken: [], anew: [], back: [], moved: [], steps: [] };
 
   const now = new Map(living.flatMap(({ record, path }) => (record === undefined ? [] : [[record, path]])));
   const holders = new Map([...now].map(([record, path]) => [path, record]));
@@ -65,6 +67,7 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
   const gone: Displaced[] = [];
   const back: Displaced[] = [];
   const moved: Displaced[] = [];
+  const anew: string[] = [];
   const removed: [string, Place][] = [];
   const standing: [string, Place][] = [];
   for (const [record, place] of Object.entries(before)) {
@@ -79,13 +82,14 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
     } else if (isGone || holder === undefined || before[holder]) {
       if (!isGone) gone.push({ record, from, to: home, isGone: true });
       removed.push([record, { path: from, isGone: true }]);
+    } else {
+      anew.push(from);
     }
-    // Else it was made anew in its place, and all goes on there.
   }
   const taken = [...new Set(removed.map(([, { path }]) => path))].filter((path) => holders.has(path));
   const left = removed.filter(([, { path }]) => !holders.has(path)).slice(-MOST_GONE);
   const places = Object.fromEntries([...left, ...standing, ...[...now].map(([record, path]) => [record, { path }])]);
-  return { places, gone, taken, back, moved, steps: inOrder(moved) };
+  return { places, gone, taken, anew, back, moved, steps: inOrder(moved) };
 }
 
 /** Nobody can stand there. */

@@ -10,6 +10,7 @@ import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { outOfSight } from '../state/background-pace.ts';
+import { keepAgain } from '../state/keeper.ts';
 import { writeText, readJson } from '../state/storage.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { changesSince, type Displaced, type Place, type Places, readSeen, SEEN_KEY } from './displaced.ts';
@@ -318,11 +319,12 @@ export class Worktrees {
 
   #follow(repository: string, rows: WorktreeRow[]): void {
     const before = this.#seen[repository] ?? {};
-    const { places, gone, taken, back, moved, steps } = changesSince(before, rows);
+    const { places, gone, taken, anew, back, moved, steps } = changesSince(before, rows);
     if (JSON.stringify(places) === JSON.stringify(before)) return;
     this.#remember(repository, places);
     for (const one of gone) this.displaced.tell(one);
     for (const folder of taken) this.#makeRoom(folder);
+    for (const folder of anew) keepAgain(folder);
     for (const one of steps) {
       this.sections.moveRoots(one.from, one.to);
       this.arrangement.move(one.from, one.to);
