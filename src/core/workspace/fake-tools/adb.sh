@@ -57,6 +57,8 @@ case "$*" in
     exec sleep 600 ;;
   'logcat '*)
     [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
+    # Whoever hears it can end it.
+    echo $$ > "$state/reader"
     echo '--------- beginning of main'
     # Without "-T" it begins with the first line.
     [ "$2 $4" = '--pid ' ] && cat "$state/log-$3" 2> /dev/null
@@ -65,7 +67,6 @@ case "$*" in
     before=$(cat "$said" 2> /dev/null | wc -l)
     [ "$5" != 1 ] && [ "$5" ] && from "$5" "$said"
     echo "01-02 03:04:05.$((678 + before))  1  1 I App: said by $3" | tee -a "$said"
-    echo $$ > "$state/reader"
     exec sleep 600 ;;
   get-state) echo "$connected" ;;
   # How it is held, a file may say.
