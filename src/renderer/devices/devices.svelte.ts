@@ -12,15 +12,18 @@ import type { Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { writeFlag, readFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import { defaultDevice, type KnownDevices, listedWithRunning, mergeKnown, mergeRunning } from './device-lists.ts';
 import {
   chosenInRepository,
   DEVICE_CHOICE,
+  moveChoices,
   noteInRepository,
   readChoices,
   RUN_DEVICE,
   RUN_VARIANT,
   VARIANT_CHOICE,
+  withMovedRoots,
   writeChoice,
 } from './folder-choices.ts';
 import { countUse, readVariantUses, type Uses, writeVariantUses } from './variant-uses.ts';
@@ -110,8 +113,11 @@ export class Devices {
     private notice: Notice,
     private folder: Folder,
     private sections: Sections,
+    worktrees: Worktrees,
     private tasks: Tasks,
   ) {
+    worktrees.displaced.add(({ from, to, isGone }) => isGone || this.#moveChoices(from, to));
+    worktrees.replaced.add((folder) => this.#moveChoices(folder, null));
     folder.moved.add(({ root, sameRepository }) => {
       if (root === null) this.leaveDevices();
       else this.enterDevices(root, sameRepository);
@@ -203,6 +209,12 @@ export class Devices {
   /** Keeps a choice for the open folder; null forgets it. */
   remember(key: StoredName, choice: string | null): void {
     if (this.folder.workspace) writeChoice(key, this.folder.workspace.rootPath, choice);
+  }
+
+  #moveChoices(from: string, to: string | null): void {
+    moveChoices(from, to);
+    this.allVariantUses = withMovedRoots(this.allVariantUses, from, to);
+    writeVariantUses(this.allVariantUses);
   }
 
   // Devices

@@ -1,4 +1,5 @@
 /** What was chosen in each folder, kept between launches by the folder's root. */
+import { inside, movedPath } from '../../shared/paths.ts';
 import type { StoredName } from '../../shared/settings.ts';
 import { isRecord, readJson, writeText } from '../state/storage.ts';
 
@@ -20,6 +21,25 @@ export function readChoices(key: StoredName): Record<string, string> {
 export function writeChoice(key: StoredName, root: string, choice: string | null): void {
   const { [root]: _, ...others } = readChoices(key);
   writeText(key, JSON.stringify(choice === null ? others : { ...others, [root]: choice }));
+}
+
+/** What was chosen in a worktree goes where that goes; null: another one stands in its folder now. */
+export function moveChoices(from: string, to: string | null): void {
+  for (const key of [DEVICE_CHOICE, VARIANT_CHOICE, RUN_DEVICE, RUN_VARIANT] as const)
+    writeText(key, JSON.stringify(withMovedRoots(readChoices(key), from, to)));
+}
+
+export function withMovedRoots<Kept>(
+  byRoot: Readonly<Record<string, Kept>>,
+  from: string,
+  to: string | null,
+): Record<string, Kept> {
+  const entries = Object.entries(byRoot);
+  const moved = to === null ? [] : entries.filter(([root]) => inside(root, from));
+  return Object.fromEntries([
+    ...entries.filter(([root]) => !inside(root, from)),
+    ...moved.map(([root, kept]): [string, Kept] => [movedPath(root, from, to!), kept]),
+  ]);
 }
 
 /** By its main checkout; what was chosen last stands last. */

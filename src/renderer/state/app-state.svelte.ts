@@ -173,7 +173,7 @@ export class AppState extends Page {
     this.tree,
   );
   readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.saving);
-  readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
+  readonly devices = new Devices(this.notice, this.folder, this.sections, this.worktrees, this.tasks);
   readonly screens = new Screens(this.notice, this.sections, this.keyboard, this.devices);
   readonly captures = new Captures(this.notice);
   readonly daemons = new Daemons(this.notice);

@@ -310,6 +310,47 @@ test('a further worktree begins with the newest variant chosen in its repository
   expect(await arrive('/shop-fix', '/shop')).toBe('demoDebug');
 });
 
+test('device and variant go with a worktree that git moves, and are not for the next one in its folder', async () => {
+  const main = { path: '/shop', name: 'main', main: true };
+  let places: Record<string, string> = { one: '/shop-one', two: '/shop-two' };
+  const list = async () => [main, ...Object.entries(places).map(([record, path]) => ({ path, name: record, record }))];
+  const app = newApp({
+    getDevices: async () => [phone, emulator],
+    getVariants: async () => ['demo', 'prod'].map((id) => ({ id, name: id, runnable: true }) as VariantInfo),
+    worktrees: { list, follow: async () => {} },
+  });
+  const arrive = async (rootPath: string) => {
+    app.folder.moveTo({ ...workspace(rootPath), repository: '/shop' });
+    await app.devices.refreshProject();
+    return [app.devices.selectedDeviceId, app.devices.selectedVariant?.id];
+  };
+  await arrive('/shop');
+  app.worktrees.enterProject('/shop', '/shop');
+  await app.worktrees.refreshWorktrees();
+  await arrive('/shop-one');
+  app.devices.selectDevice(emulator.id);
+  app.devices.selectVariant('demo');
+  app.devices.noteVariantUse('demo');
+  await arrive('/shop-two');
+  app.devices.selectDevice(phone.id);
+  app.devices.selectVariant('prod');
+
+  await arrive('/shop');
+  places = { one: '/shop-two', two: '/shop-one' };
+  await app.worktrees.refreshWorktrees();
+  expect(await arrive('/shop-one')).toEqual([phone.id, 'prod']);
+  expect(await arrive('/shop-two')).toEqual([emulator.id, 'demo']);
+  expect(app.devices.variantUses).toEqual({ demo: 1 });
+
+  // The first was removed, and a new one made in its folder.
+  await arrive('/shop');
+  places = { two: '/shop-one' };
+  await app.worktrees.refreshWorktrees();
+  places = { two: '/shop-one', three: '/shop-two' };
+  await app.worktrees.refreshWorktrees();
+  expect(await arrive('/shop-two')).toEqual([phone.id, 'prod']);
+});
+
 test('Run stays on its checkout’s device, until that is gone or somebody chooses another', async () => {
   let listed = [phone, emulator];
   const app = newApp({ getDevices: async () => listed, runProject: async () => ({ ok: true }) });
