@@ -40,18 +40,21 @@ const MOST_READINGS = 10;
  * git runs again only when its records, or the folders they name, have changed.
  */
 export async function listCheckouts(repository: Repository): Promise<Checkout[]> {
+  let read: { marks: string; checkouts: Checkout[] } | undefined;
   for (let reading = 1; ; reading++) {
     const records = recordsIn(repository.sharedFolder);
     const marks = [mtime(join(repository.sharedFolder, 'HEAD')), ...records.map(({ marks }) => marks)].join('\n');
     const known = kept.get(repository.sharedFolder);
     if (known?.marks === marks) return known.checkouts;
-    const checkouts = await readCheckouts(repository, records);
+    // A folder that was deleted stays gone: while the others wait to see that, git has nothing new to tell.
+    if (read?.marks !== marks) read = { marks, checkouts: await readCheckouts(repository, records) };
+    const { checkouts } = read;
     const isMoving = placesOf(records) !== placesOf(recordsIn(repository.sharedFolder));
     if (reading < MOST_READINGS && (isMoving || isNewlyGone(checkouts, known?.checkouts))) {
       await delay(MOVING_MS);
       continue;
     }
-    kept.set(repository.sharedFolder, { marks, checkouts });
+    kept.set(repository.sharedFolder, read);
     return checkouts;
   }
 }

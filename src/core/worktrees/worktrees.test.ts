@@ -249,6 +249,13 @@ test('listing again starts no git until something has changed', async () => {
     scratch.git('worktree', 'remove', '--force', `${path}-moved`);
     scratch.git('worktree', 'add', '--quiet', path, 'topic');
     expect(new Set([undefined, record, (await list())[0]![1]!.record]).size).toBe(3);
+
+    // Whether it was deleted or is being moved shows after a while, and not by asking git all the time.
+    const asked = () => readFileSync(calls, 'utf8').match(/worktree list/g)!.length;
+    const before = asked();
+    rmSync(path, { recursive: true });
+    expect((await list())[0]![1]).toMatchObject({ prunable: true });
+    expect(asked() - before).toBe(1);
   } finally {
     process.env['PATH'] = real;
   }
