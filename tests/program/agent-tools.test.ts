@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
@@ -124,6 +124,22 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
   await expect.poll(() => second.output).toContain('Another Tarvik is answering agents on');
   await second.quit();
   expect((await call('run_status')).text).toContain('Stopped');
+});
+
+test('a run whose worktree somebody has deleted keeps no agent from running the app', async () => {
+  const { project, program } = await openProject();
+  const { page } = program;
+  const fix = `${project.root}-fix`;
+  project.git('worktree', 'add', '--quiet', fix);
+  await page.locator('.worktree', { hasText: 'fix' }).click();
+  await page.locator('.item.active', { hasText: 'fix' }).waitFor();
+  const there = await connect(program.profile, fix);
+  expect((await there.call('run_app')).text).toContain('App: dev.harbor.debug, launched.');
+
+  rmSync(fix, { recursive: true });
+  await page.locator('.item.active', { hasText: 'main' }).waitFor();
+  const { call } = await connect(program.profile, project.root);
+  expect((await call('run_app')).text).toContain('App: dev.harbor.debug, launched.');
 });
 
 test('an agent’s work moves to a new worktree when the developer agrees, and not by a key meant for something else', async () => {

@@ -13,7 +13,7 @@ import { inOpenFolder, linesOf, type ReachHost, reachOf, refuse, type Tools, wai
 export interface RunToolsHost extends DeviceToolsHost, ReachHost {
   workspace: DeviceToolsHost['workspace'];
   monitor: RunMonitor;
-  runService: Pick<RunService, 'isRunning' | 'cancel'>;
+  runService: Pick<RunService, 'isRunning' | 'cancel' | 'endGone'>;
   questions: Pick<PageQuestions, 'startRun'>;
 }
 
@@ -47,6 +47,7 @@ export function runTools(host: RunToolsHost): Tools<'run_app' | 'run_status' | '
 
   return {
     run_app: here(async (args, caller, folder) => {
+      if (await runService.endGone()) await monitor.until(STOP_MS, () => !monitor.isBusy);
       if (monitor.isBusy) {
         if (!(await reachesRun(host, caller))) return refuse(OTHERS);
         const busy = 'A run is already in progress. Call run_status to follow it, or stop_run to stop it first.';

@@ -1,10 +1,30 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { recordId, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
 import { movedPath } from '../../shared/paths.ts';
 
 /** The linked worktree in which something was written: git knows it by its record, wherever it goes. */
 export type WorktreeMark = NonNullable<ReturnType<typeof worktreeAround>>;
+
+/** git moves a folder first, and notes it then: on a busy machine that takes a while (ms). */
+const MOVING_MS = 200;
+
+/** Whether it was removed, or its folder deleted. Whoever keeps one on a disk that comes and goes has locked it. */
+export async function isGone(mark: WorktreeMark): Promise<boolean> {
+  if (stands(mark)) return false;
+  await delay(MOVING_MS);
+  return !stands(mark);
+}
+
+function stands({ record, id }: WorktreeMark): boolean {
+  try {
+    const link = readFileSync(join(record, 'gitdir'), 'utf8').trim();
+    return recordId(record) === id && (existsSync(resolve(record, link)) || existsSync(join(record, 'locked')));
+  } catch {
+    return false;
+  }
+}
 
 /** What a path of then is called now. What is left of a removed worktree is not for the one that stands in its place. */
 export function pathNow(path: string, mark: WorktreeMark | undefined): string {

@@ -312,6 +312,14 @@ test('a run whose worktree others have removed makes room for the next one; a mo
   repository.git('worktree', 'remove', moved);
   expect(await service.start(await planned())).toEqual({ ok: true });
   await says('said by 100');
+
+  // Nobody tells git that a folder was deleted.
+  service.cancel();
+  repository.git('worktree', 'add', '--quiet', moved);
+  await service.start({ ...(await planned('run', 'worktree:gone:tarvik:run')), folder: moved });
+  rmSync(moved, { recursive: true });
+  expect(await service.start(await planned())).toEqual({ ok: true });
+  await says('said by 100');
 });
 
 test('the log of an app that runs anyway is followed, and never by two readers or for nobody', async () => {

@@ -1,9 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
-import { recordId, worktreeAround } from '../../core/git/checkout-folder.ts';
+import { worktreeAround } from '../../core/git/checkout-folder.ts';
 import type { AndroidAppStart } from '../../core/runs/contract.ts';
 import { sessionWorktree } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AppLogStart } from '../../shared/runs.ts';
+import { isGone, type WorktreeMark } from '../folder/worktree-mark.ts';
 import { applicationIdOf, buildAndroid, loggedApp, runAndroid } from './android-run.ts';
 import { AppLogFollower, type FollowOptions, type LoggedApp } from './app-log-follower.ts';
 import { buildApple, runApple } from './apple-run.ts';
@@ -39,7 +40,7 @@ const placeOf = ({ avdName, serial }: LoggedApp) => avdName ?? serial;
 export class RunService {
   #run: Run | null = null;
   /** Where that one was begun. */
-  #worktree: ReturnType<typeof worktreeAround> = null;
+  #worktree: WorktreeMark | null = null;
   #steps = 0;
   /** Settles when the newest run has ended. */
   #runEnd: Promise<void> = Promise.resolve();
@@ -70,8 +71,8 @@ export class RunService {
    */
   async start(plan: RunRequest): Promise<Outcome> {
     const { stream } = this.environment;
-    // Others have removed its worktree: nobody can go there and stop it.
-    if (this.#worktree && recordId(this.#worktree.record) !== this.#worktree.id) this.cancel();
+    // Else a Stop that follows at once would come before there is anything to stop.
+    if (this.#worktree) await this.endGone();
     const before = this.#run?.plan.session ?? plan.session;
     if (!(await stream.afterStop(plan.session, before))) return { ok: false, error: 'The run was stopped.' };
     if (this.#run) return { ok: false, error: refusal(this.#run.plan, plan) };
@@ -100,6 +101,14 @@ export class RunService {
       },
     );
     return { ok: true };
+  }
+
+  /** Stops a run whose worktree others have removed: nobody can go there and do it. Answers whether there was one. */
+  async endGone(): Promise<boolean> {
+    const run = this.#run;
+    if (!this.#worktree || !(await isGone(this.#worktree)) || run !== this.#run) return false;
+    this.cancel();
+    return true;
   }
 
   /** With a session, only that console's run: a Stop in one worktree never ends the run of another. */
