@@ -84,10 +84,20 @@ export async function showFile(
   if (revision === null) return versionOnDisk(join(repository.root, name));
   const blob = nameAt(repository, path, revision);
   const version = await storedVersion(repository, blob);
-  if (version !== null) return filtered(repository, path, blob, version);
   const list = revision === 'HEAD' ? ['ls-tree', '-z', 'HEAD'] : ['ls-files', '--stage', '-z'];
-  const [entry = ''] = await repository.readNames(['--literal-pathspecs', ...list, '--', name], { none: NO_REVISION });
-  return entry.startsWith(SUBMODULE) ? submodule(/[0-9a-f]{40,}/.exec(entry)![0]) : null;
+  const listed = async () => {
+    const [entry = ''] = await repository.readNames(['--literal-pathspecs', ...list, '--', name], {
+      none: NO_REVISION,
+    });
+    return entry;
+  };
+  if (version === null) {
+    const entry = await listed();
+    return entry.startsWith(SUBMODULE) ? submodule(/[0-9a-f]{40,}/.exec(entry)![0]) : null;
+  }
+  // Where a link leads is one line, of which no part can be taken.
+  if (!version.text.includes('\n') && (await listed()).startsWith(LINK)) return { ...version, whole: true };
+  return filtered(repository, path, blob, version);
 }
 
 /** By its blob: only what is text can stand on a command line. */

@@ -196,6 +196,14 @@ test('what is no text is taken as a whole', async () => {
   expect(diff).toMatchObject({ whole: true, original: expect.stringMatching(/^Binary file, 5 bytes, /) });
   expect(diff.modified).not.toBe(diff.original);
   expect((await documents.diff('a.ts', false))!.whole).toBeUndefined();
+
+  // Also where git holds both sides of it.
+  symlinkSync('a.ts', join(scratch.root, 'link'));
+  scratch.commit('with a link');
+  rmSync(join(scratch.root, 'link'));
+  symlinkSync('elsewhere', join(scratch.root, 'link'));
+  scratch.git('add', 'link');
+  expect(await documents.diff('link', true)).toMatchObject({ whole: true, original: 'a.ts', modified: 'elsewhere' });
 });
 
 test('a commit runs in its console, one at a time, and answers what its hooks said', async () => {
