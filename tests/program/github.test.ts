@@ -194,7 +194,7 @@ test('git reaches GitHub as the account that fits the repository, and else as it
   expect(readFileSync(join(folder, '.git/answer'), 'utf8')).toContain('password=ada1');
   expect(readFileSync(join(folder, '.git/given'), 'utf8')).not.toContain('ada1');
   expect(() => execFileSync('sh', ['-c', `. .git/given; ${ask}`], { cwd: folder, stdio: 'pipe' })).toThrow(
-    /could not read Username/,
+    /credential fill\nfatal: could not read Username/,
   );
   expect(execFileSync('git', ['rev-parse', 'main'], { cwd: there, encoding: 'utf8' }).trim()).toBe(
     git('rev-parse', 'main'),

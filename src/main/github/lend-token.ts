@@ -5,11 +5,15 @@ import { ANSWER_ONLY_VERIFIED } from '../../core/git/unverified.ts';
 import { configVariables } from '../../shared/git-config.ts';
 import { WEB, WEB_HOST } from './github-api.ts';
 
-/** The key stays in a variable: everybody on the machine sees the arguments of programs. */
+/**
+ * The key stays in a variable: everybody on the machine sees the arguments of programs. What a hook has left running may
+ * ask once nobody lends the token any more: git says then what it lacks.
+ */
 const ASK = `
 const [port, key] = process.env.TARVIK_CREDENTIALS.split(' ');
 const lender = require('node:net').connect(port, '127.0.0.1');
 lender.pipe(process.stdout);
+lender.on('error', () => {});
 lender.write(key);
 `;
 const HELPER = `!f() {
@@ -31,8 +35,9 @@ export async function lendToken<T>(token: string, job: (env: Record<string, stri
     asker.on('error', () => {});
     asker.on('data', (part) => {
       said += String(part);
-      if (said === key && server.listening) asker.end(`username=x-access-token\npassword=${token}\n`);
-      else if (!key.startsWith(said)) asker.destroy();
+      // Whoever came while git was at work, and asks once it is done, would wait for ever.
+      if (!server.listening || !key.startsWith(said)) asker.destroy();
+      else if (said === key) asker.end(`username=x-access-token\npassword=${token}\n`);
     });
   });
   server.listen(0, '127.0.0.1');
