@@ -30,17 +30,32 @@ type Meant = {
   staged?: string[] | null;
 };
 
-/** How git notes that it writes an index. In front stands how many other gits have led to this one. */
-const WRITES_INDEX = /^(d\d+) *\| \S+ *\| region_enter *\| \S+ *\|[ \d.]*\| *\| index *\| label:do_write_index /gm;
+/** How git notes what it was told to do, and what it does. In front stands how many other gits have led to this one. */
+const NOTE = /^(d\d+) *\|[^|\n]*\| (start|region_enter) *\|(?:[^|\n]*\|){4} (.*)$/gm;
+const WRITES_INDEX = /label:do_write_index .*\/index\.lock$/;
+/** These write the index and bring no file into it but those that are named, each by itself. */
+const BRINGS_NAMED =
+  /^\S*git (?:-c \S+ |--\S+ )*(?:status|diff|stash create|checkout (?:--\S+ )*-- |add (?:--\S+ )*-- (.*))/;
 
 /**
- * Whether none of a commit's hooks has staged anything, by what all its gits have noted: then it was somebody else. False
- * where that is not sure.
+ * Whether a commit's hooks have staged no file but what was staged already, by what all its gits have noted: whatever came
+ * along is somebody else's then. Formatters stage anew what they have changed. False where that is not sure.
  */
-async function hooksStagedNothing(notes: string): Promise<boolean> {
+async function hooksStagedNothing(notes: string, staged: string[]): Promise<boolean> {
   const text = await readFile(notes, 'utf8').catch(() => '');
-  const writers = [...text.matchAll(WRITES_INDEX)].map(([, depth]) => depth);
-  return writers.length > 0 && writers.every((depth) => text.startsWith(`${depth} `));
+  const wasStaged = (path: string) => staged.some((name) => path === name || path.endsWith(`/${name}`));
+  const told = new Map<string, string>();
+  let isNoted = false;
+  for (const [, depth, event, what] of text.matchAll(NOTE)) {
+    if (event === 'start') told.set(depth!, what!);
+    const writes = WRITES_INDEX.test(what!);
+    isNoted ||= writes;
+    // Where hooks run side by side, it may be another one than was told last that writes.
+    if (text.startsWith(`${depth} `) || !(writes || / add /.test(what!))) continue;
+    const [brings, named = ''] = BRINGS_NAMED.exec(told.get(depth!) ?? '') ?? [];
+    if (brings === undefined || !named.split(' ').filter(Boolean).every(wasStaged)) return false;
+  }
+  return isNoted;
 }
 
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
@@ -90,7 +105,7 @@ export async function commit(
       interrupts: true,
       collect: true,
     });
-    uncalled = notes !== null && (await hooksStagedNothing(notes));
+    uncalled = notes !== null && (await hooksStagedNothing(notes, staged ?? []));
   } catch (error) {
     return failure((error as Error).message || 'git could not be started.');
   } finally {

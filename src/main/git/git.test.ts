@@ -317,8 +317,9 @@ test('a commit tells what others have staged and unstaged while its hooks ran', 
   const byHook = await run(['a.ts'], true);
   expect(byHook).toMatchObject({ ok: true, along: ['theirs.ts'] });
   expect(byHook).not.toHaveProperty('uncalled');
-  // Tests in a hook take their time, and an agent goes on.
-  meanwhile('git status; touch .git/waits; while [ ! -e .git/go ]; do sleep 0.05; done');
+  // Tests in a hook take their time, and an agent goes on. A formatter stages what it has changed, and no more.
+  const format = 'echo formatted > a.ts; git -c submodule.recurse=false add -- "$PWD/a.ts"';
+  meanwhile(`git status; ${format}; touch .git/waits; while [ ! -e .git/go ]; do sleep 0.05; done`);
   stageMine('slow');
   const slow = run(['a.ts']);
   await expect.poll(() => existsSync(join(scratch.root, '.git/waits'))).toBe(true);
