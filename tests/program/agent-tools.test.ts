@@ -126,7 +126,7 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
   expect((await call('run_status')).text).toContain('Stopped');
 });
 
-test('a run whose worktree somebody has deleted keeps no agent from running the app', async () => {
+test('an agent and its run go with a worktree that is moved; once that is deleted, nobody is kept from running the app', async () => {
   const { project, program } = await openProject();
   const { page } = program;
   const fix = `${project.root}-fix`;
@@ -136,7 +136,13 @@ test('a run whose worktree somebody has deleted keeps no agent from running the 
   const there = await connect(program.profile, fix);
   expect((await there.call('run_app')).text).toContain('App: dev.harbor.debug, launched.');
 
-  rmSync(fix, { recursive: true });
+  const moved = `${project.root}-moved`;
+  project.git('worktree', 'move', fix, moved);
+  expect((await there.call('run_status')).text).toMatch(/^Run on Pixel 9: Running\.\nApp: /);
+  await expect.poll(async () => (await there.call('stop_run')).text).toContain('Stopped');
+  expect((await there.call('run_app')).text).toContain('App: dev.harbor.debug, launched.');
+
+  rmSync(moved, { recursive: true });
   await page.locator('.item.active', { hasText: 'main' }).waitFor();
   const { call } = await connect(program.profile, project.root);
   expect((await call('run_app')).text).toContain('App: dev.harbor.debug, launched.');

@@ -20,7 +20,7 @@ function serve(socketPath: string, call: McpBridgeOptions['call'] = async () => 
 function agent(socketPath: string, cwd = '/') {
   const input = new PassThrough();
   const answers: any[] = [];
-  const ended = runRelay({ socketPath, cwd, input, write: (text) => answers.push(JSON.parse(text)) });
+  const ended = runRelay({ socketPath, cwd: async () => cwd, input, write: (text) => answers.push(JSON.parse(text)) });
   const ask = async (message: object | string) => {
     const before = answers.length;
     input.write(`${typeof message === 'string' ? message : JSON.stringify(message)}\n`);

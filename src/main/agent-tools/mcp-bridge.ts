@@ -90,7 +90,7 @@ export class McpBridge {
   accept(connection: Socket): void {
     const { version } = this.options;
     const lines = new Lines();
-    let folder: Promise<string | null> | null = null;
+    let folder: Promise<string | null> = Promise.resolve(null);
     this.#connections.add(connection);
     connection.setEncoding('utf8');
     connection.on('close', () => {
@@ -105,12 +105,9 @@ export class McpBridge {
     const handle = (line: string) => {
       if (line.trim() === '') return;
       const parsed = parseMessage(line);
-      if (!folder) {
-        const greeted = 'message' in parsed ? greetedFrom(parsed.message) : null;
-        folder = greeted === null ? Promise.resolve(null) : resolveFolder(greeted);
-        if (greeted !== null) return;
-      }
       if ('failure' in parsed) return answer(parsed.failure);
+      const told = folderToldIn(parsed.message);
+      if (told !== null) return void (folder = resolveFolder(told));
       const { id, method, params } = parsed.message;
       if (method === 'notifications/cancelled' && isRecord(params))
         this.#end((call) => call.connection === connection && call.id === params['requestId'] && !call.lasts);
@@ -145,8 +142,8 @@ function answering(path: string): Promise<boolean> {
   });
 }
 
-/** The folder that a relay says it was started in, with its first line. */
-function greetedFrom(value: unknown): string | null {
+/** The folder in which a relay says that it works: with its first line, and whenever that has moved. */
+function folderToldIn(value: unknown): string | null {
   return isRecord(value) && value['tarvik'] === 'mcp' && typeof value['cwd'] === 'string' ? value['cwd'] : null;
 }
 

@@ -89,16 +89,17 @@ export function runTools(host: RunToolsHost): Tools<'run_app' | 'run_status' | '
 export async function reachesRun(host: ReachHost & { monitor: RunMonitor }, caller: McpCaller): Promise<boolean> {
   const own = await reachOf(host, caller);
   for (;;) {
-    const { phase, folder } = host.monitor.state;
+    const { state, folder } = host.monitor;
     const isAround = folder && caller.cwd !== null && inside(caller.cwd, folder);
-    const isOwn = own === undefined || phase === 'idle' || isAround || (await ownerOf(folder)) === own;
+    const isOwn = own === undefined || state.phase === 'idle' || isAround || (await ownerOf(folder)) === own;
     // Another one may have begun meanwhile.
-    if (folder === host.monitor.state.folder) return Boolean(isOwn);
+    if (folder === host.monitor.folder) return Boolean(isOwn);
   }
 }
 
 function statusText(monitor: RunMonitor, { cwd }: McpCaller, lines: number, filter?: string): string {
-  const { phase, folder, mode, device, app, launched, ended, error, startedAt, endedAt } = monitor.state;
+  const { folder } = monitor;
+  const { phase, mode, device, app, launched, ended, error, startedAt, endedAt } = monitor.state;
   if (phase === 'idle') return 'No run yet. Call run_app to start one.';
   const seconds = Math.max(0, Math.round(((endedAt ?? 0) - (startedAt ?? 0)) / 1_000));
   const took = isEnded(phase) && startedAt !== null ? ` after ${seconds}s` : '';

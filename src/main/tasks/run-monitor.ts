@@ -1,4 +1,6 @@
+import { worktreeAround } from '../../core/git/checkout-folder.ts';
 import type { RunApp } from '../../shared/runs.ts';
+import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
 import { ConsoleLog } from './console-log.ts';
 import { crashReason, PROCESS_BEGINS } from './logcat.ts';
 
@@ -17,7 +19,7 @@ export type RunPhase =
 interface RunState {
   phase: RunPhase;
   session: string | null;
-  /** The checkout that is built. */
+  /** The checkout that is built, by the name that it had then. */
   folder: string | null;
   mode: 'run' | 'build' | null;
   device: string | null;
@@ -67,6 +69,8 @@ export class RunMonitor {
   #version = 0;
   #log = new ConsoleLog(MAX_LINES);
   #waiters = new Set<() => void>();
+  /** What git knows that checkout by, where it is a worktree. */
+  #worktree: WorktreeMark | undefined;
 
   constructor(private now: () => number = Date.now) {}
 
@@ -77,6 +81,12 @@ export class RunMonitor {
   /** Counts the changes. */
   get version(): number {
     return this.#version;
+  }
+
+  /** Where the checkout of the run stands now: somebody may have moved it, and another one there. */
+  get folder(): string | null {
+    const { folder } = this.#state;
+    return folder && pathNow(folder, this.#worktree);
   }
 
   get session(): string | null {
@@ -96,6 +106,7 @@ export class RunMonitor {
     const state = this.#state;
     if (phase === 'starting') {
       this.#log.reset();
+      this.#worktree = (folder && worktreeAround(folder)) || undefined;
       const given = { folder: folder ?? null, mode: mode ?? 'run', device: device ?? null };
       this.set({ ...IDLE, phase, session, ...given, startedAt: this.now() });
     } else if (session === state.session) {
