@@ -117,7 +117,7 @@ export class Devices {
     private tasks: Tasks,
   ) {
     worktrees.displaced.add(({ from, to, isGone }) => isGone || this.#moveChoices(from, to));
-    worktrees.replaced.add((folder) => this.#moveChoices(folder, null));
+    worktrees.replaced.add((folder) => this.forget(folder));
     folder.moved.add(({ root, sameRepository }) => {
       if (root === null) this.leaveDevices();
       else this.enterDevices(root, sameRepository);
@@ -209,6 +209,11 @@ export class Devices {
   /** Keeps a choice for the open folder; null forgets it. */
   remember(key: StoredName, choice: string | null): void {
     if (this.folder.workspace) writeChoice(key, this.folder.workspace.rootPath, choice);
+  }
+
+  /** The worktree that stood there has been removed: the next one in its folder begins anew. */
+  forget(root: string): void {
+    this.#moveChoices(root, null);
   }
 
   #moveChoices(from: string, to: string | null): void {

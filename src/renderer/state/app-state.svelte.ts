@@ -309,6 +309,7 @@ export class AppState extends Page {
     this.arrangement,
     this.worktrees,
     this.saving,
+    this.devices,
     this.comments,
     this.moves,
     this.projects,

@@ -3,6 +3,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import type { WorktreeCheck, WorktreeRow } from '../../shared/worktrees.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Comments } from '../comments/comments.svelte.ts';
+import type { Devices } from '../devices/devices.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -38,6 +39,7 @@ export class Removals {
     private arrangement: Arrangement,
     private worktrees: Worktrees,
     private saving: Saving,
+    private devices: Devices,
     private comments: Comments,
     private moves: Moves,
     private projects: Projects,
@@ -169,6 +171,7 @@ export class Removals {
       await this.projects.dropSection(path);
       this.git.forget(path);
       this.arrangement.forget(path);
+      this.devices.forget(path);
       this.comments.notes.forget(path);
       this.worktrees.forgetRow(path);
       return { ok: true, gone: true };

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { BranchPull } from '../../shared/github.ts';
 import type { WorktreeRemoval, WorktreeRow } from '../../shared/worktrees.ts';
 import { RESUME_KEY } from '../agents/resuming.ts';
+import { DEVICE_CHOICE, readChoices, writeChoice } from '../devices/folder-choices.ts';
 import { shellIds } from '../panes/stored-layout.ts';
 import { newApp } from '../state/testing.ts';
 import { Shell } from '../terminals/shell.svelte.ts';
@@ -121,15 +122,19 @@ test('nothing is removed from under a window that cannot leave', async () => {
   expect(app.notice.statusMessage).toBe('That is the repository itself, not a worktree.');
 });
 
-test('neither an agent nor a comment of a removed worktree comes up in one made later in its folder', async () => {
+test('neither agent, comment nor device of a removed worktree comes up in one made later in its folder', async () => {
   localStorage.setItem(RESUME_KEY, '["/code/a","/code/b"]');
   const { app } = await open(['a', 'b']);
   const words = { path: 'x', source: 'work', side: 'new', start: 1, end: 1, code: '', body: 'Why?' } as const;
-  for (const root of ['/code/a', '/code/b']) app.comments.notes.add({ ...words, root });
+  for (const root of ['/code/a', '/code/b']) {
+    app.comments.notes.add({ ...words, root });
+    writeChoice(DEVICE_CHOICE, root, 'phone');
+  }
   await app.removals.discard('/code/a');
   expect(['/code/a', '/code/b'].map((root) => app.conversations.owes(root))).toEqual([false, true]);
   expect(localStorage.getItem(RESUME_KEY)).toBe('["/code/b"]');
   expect(app.comments.notes.list.map(({ root }) => root)).toEqual(['/code/b']);
+  expect(readChoices(DEVICE_CHOICE)).toEqual({ '/code/b': 'phone' });
 });
 
 test('an agent goes on when its worktree is kept after all, and is ended before the folder goes', async () => {
