@@ -69,6 +69,9 @@ const MANIFESTS = new Set([
   ]),
   // It says which packages belong together.
   'pnpm-workspace.yaml',
+  // They say whether what Gradle builds is an app.
+  'build.gradle',
+  'build.gradle.kts',
 ]);
 
 /** Whether a file says that its folder is a project, or what can be run there. */

@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
@@ -115,6 +115,15 @@ test('a project that comes or changes later has its tasks at once', async () => 
     writeFileSync(manifest, JSON.stringify({ scripts: { [name]: 'x' } }));
     service.noteChanges({ paths: [manifest], bulk: false, count: 1 });
     expect((await service.getTasks()).map((task) => task.name)).toEqual([name]);
+  }
+  // Whether it is an app, the last of its files tells. Who asks meanwhile waits for the answer.
+  for (const [path, text] of Object.entries(gradle('free { }'))) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+    service.noteChanges({ paths: [join(root, path)], bulk: false, count: 1 });
+    const [tasks, variants] = await Promise.all([service.getTasks(), service.getVariantInfos()]);
+    const isApp = path.startsWith('app/');
+    expect([tasks.some(({ providerId }) => providerId === 'android'), variants.length]).toEqual([isApp, isApp ? 2 : 0]);
   }
 });
 

@@ -34,6 +34,8 @@ export class WorkspaceService {
   #generation = 0;
   /** The projects were found before their files changed. */
   #outdated = false;
+  /** Settles once they are found anew. */
+  #detecting: Promise<void> = Promise.resolve();
   #variants: BuildVariant[] | null = null;
   #variantScan: Promise<BuildVariant[]> | null = null;
   #selectedVariant: string | null = null;
@@ -112,7 +114,7 @@ export class WorkspaceService {
   }
 
   async getTasks(): Promise<Task[]> {
-    if (this.#outdated && this.#root !== null) await this.#detectAgain(this.#root);
+    await this.#findProjects();
     this.native().setVariant(await this.resolveVariant().catch(() => null));
     return this.native().workspaceTasks();
   }
@@ -134,6 +136,7 @@ export class WorkspaceService {
   }
 
   async getVariantInfos(again = false): Promise<VariantInfo[]> {
+    await this.#findProjects();
     if (again) this.#variants = this.#variantScan = null;
     return (await this.getVariants()).map(({ metadata, ...variant }) => ({
       ...variant,
@@ -196,6 +199,7 @@ export class WorkspaceService {
   #enter(root: string, detected: Detected): void {
     this.#root = root;
     this.#generation += 1;
+    this.#detecting = Promise.resolve();
     // Nobody watched its build files while it was away.
     this.native().doubtVariants();
     this.#selectedVariant = null;
@@ -207,6 +211,11 @@ export class WorkspaceService {
     this.#detected = detected;
     this.#variants = this.#variantScan = null;
     this.native().setWorkspace(this.#allProjects);
+  }
+
+  async #findProjects(): Promise<void> {
+    if (this.#outdated && this.#root !== null) this.#detecting = this.#detectAgain(this.#root);
+    await this.#detecting;
   }
 
   /** The variants stay until a sync: reading them can take long. */

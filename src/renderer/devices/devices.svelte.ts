@@ -453,8 +453,15 @@ export class Devices {
   }
 
   noteBuildFiles(paths: readonly string[], bulk: boolean): void {
+    if (bulk && this.variants.length === 0) void this.#lookForProject();
     if (!(bulk ? this.hasGradleProject : paths.some((path) => GRADLE_BUILD_FILE.test(path)))) return;
     this.gradleStale = this.#savedWhileSyncing = true;
+  }
+
+  /** Somebody may have checked out a whole project, or made one. */
+  async #lookForProject(): Promise<void> {
+    await this.refreshVariants();
+    if (this.variants.length > 0) await this.refreshProject();
   }
 
   /** Reads the build files again; answers whether they could be read. */
@@ -471,7 +478,8 @@ export class Devices {
         this.notice.refuse(synced.error);
         return false;
       }
-      await Promise.all([this.refreshVariants(), this.refreshToolchains()]);
+      // The first app of a folder brings its devices.
+      await Promise.all([this.refreshVariants(), this.refreshToolchains(), this.refreshDevices(true)]);
       if (asked !== this.folder.workspaceSeq) return false;
       // Until here Run would have started on what was read before.
       this.gradleStale = this.#savedWhileSyncing;

@@ -410,6 +410,17 @@ test('an emulator that is ending is told so once', async () => {
   expect([rests(), app.devices.deviceErrors.size]).toEqual([false, 0]);
 });
 
+test('an app that comes into the open folder with all its files at once can be run there', async () => {
+  let variants: VariantInfo[] = [];
+  const getDevices = async () => (variants.length > 0 ? [phone] : []);
+  const app = newApp({ getDevices, getVariants: async () => variants });
+  app.folder.moveTo(workspace('/a'));
+  await app.devices.refreshProject();
+  variants = [{ id: 'debug', name: 'debug', runnable: true } as VariantInfo];
+  app.folder.changed.tell({ paths: [], bulk: true, count: 200 });
+  await expect.poll(() => [app.runs.deploys, app.devices.selectedDevice?.id]).toEqual([true, phone.id]);
+});
+
 test('what changes during a sync is not lost: a saved build file, a download that is over', async () => {
   let stale = false;
   const app = newApp({
