@@ -113,7 +113,7 @@ export class Devices {
     private notice: Notice,
     private folder: Folder,
     private sections: Sections,
-    worktrees: Worktrees,
+    private worktrees: Worktrees,
     private tasks: Tasks,
   ) {
     worktrees.displaced.add(({ from, to, isGone }) => isGone || this.#moveChoices(from, to));
@@ -206,9 +206,9 @@ export class Devices {
     writeChoice(RUN_VARIANT, root, variant);
   }
 
-  /** Keeps a choice for the open folder; null forgets it. */
-  remember(key: StoredName, choice: string | null): void {
-    if (this.folder.workspace) writeChoice(key, this.folder.workspace.rootPath, choice);
+  /** Keeps a choice, for the open folder where no other is named; null forgets it. */
+  remember(key: StoredName, choice: string | null, root = this.folder.workspace?.rootPath): void {
+    if (root !== undefined) writeChoice(key, root, choice);
   }
 
   /** The worktree that stood there has been removed: the next one in its folder begins anew. */
@@ -242,9 +242,25 @@ export class Devices {
     }
   }
 
-  selectDevice(deviceId: DeviceId | null): void {
+  /** What one picks by hand is for the worktree to which one has just sent the window, not for the one that it leaves. */
+  get #pickedFor(): string | undefined {
+    const { target, workspace } = this.folder;
+    const isBeside = target !== null && this.worktrees.rows.some(({ path }) => path === target.row);
+    return isBeside ? target.root : workspace?.rootPath;
+  }
+
+  pickDevice(deviceId: DeviceId): void {
+    this.selectDevice(deviceId, this.#pickedFor);
+  }
+
+  pickVariant(variantId: string): void {
+    this.noteVariantUse(variantId);
+    this.selectVariant(variantId, this.#pickedFor);
+  }
+
+  selectDevice(deviceId: DeviceId | null, root?: string): void {
     this.#useDevice(deviceId);
-    this.remember(DEVICE_CHOICE, deviceId);
+    this.remember(DEVICE_CHOICE, deviceId, root);
   }
 
   #useDevice(deviceId: DeviceId | null): void {
@@ -430,8 +446,8 @@ export class Devices {
     return chosenInRepository(this.folder.workspace?.repository ?? '').findLast(isHere);
   }
 
-  selectVariant(variantId: string | null): void {
-    this.remember(VARIANT_CHOICE, variantId);
+  selectVariant(variantId: string | null, root?: string): void {
+    this.remember(VARIANT_CHOICE, variantId, root);
     const repository = this.folder.workspace?.repository;
     if (repository !== undefined && variantId !== null) noteInRepository(repository, variantId);
     this.#useVariant(variantId);

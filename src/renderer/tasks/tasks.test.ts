@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceInfo, VariantInfo } from '../../shared/devices.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { newApp } from '../state/testing.ts';
 import { consoleLineCounts, disposeAllConsoles, filterConsole } from '../ledgra/consoles.ts';
 
@@ -408,6 +409,28 @@ test('an emulator that is ending is told so once', async () => {
   now = emulator;
   await vi.advanceTimersByTimeAsync(5_000);
   expect([rests(), app.devices.deviceErrors.size]).toEqual([false, 0]);
+});
+
+test('a device or variant that one picks on the way to another worktree is chosen there', async () => {
+  const variants = ['demo', 'prod'].map((id) => ({ id, name: id, runnable: true }) as VariantInfo);
+  const app = newApp({ getDevices: async () => [phone, emulator], getVariants: async () => variants });
+  for (const root of ['/shop-fix', '/shop']) {
+    app.folder.moveTo(workspace(root));
+    await app.devices.refreshProject();
+    app.devices.selectDevice(phone.id);
+    app.devices.selectVariant('demo');
+  }
+  app.worktrees.rows = [{ path: '/shop-fix', name: 'fix' } as WorktreeRow];
+  const target = { root: '/shop-fix', row: '/shop-fix', name: 'fix', isAwaited: true };
+  app.folder.setOut(target);
+  app.devices.pickDevice(emulator.id);
+  app.devices.pickVariant('prod');
+  app.folder.moveTo(workspace('/shop-fix'));
+  app.folder.endMove(target);
+  await app.devices.refreshProject();
+  expect([app.devices.selectedDeviceId, app.devices.selectedVariant?.id]).toEqual([emulator.id, 'prod']);
+  app.folder.moveTo(workspace('/shop'));
+  expect([app.devices.selectedDeviceId, app.devices.selectedVariantId]).toEqual([phone.id, 'demo']);
 });
 
 test('an app that comes into the open folder with all its files at once can be run there', async () => {
