@@ -140,7 +140,11 @@ test('an agent and its run go with a worktree that is moved; once that is delete
   project.git('worktree', 'move', fix, moved);
   expect((await there.call('run_status')).text).toMatch(/^Run on Pixel 9: Running\.\nApp: /);
   await expect.poll(async () => (await there.call('stop_run')).text).toContain('Stopped');
-  expect((await there.call('run_app')).text).toContain('App: dev.harbor.debug, launched.');
+  // Who stops it can run it again at once.
+  for (let turn = 0; turn < 4; turn++) {
+    if (turn > 0) await there.call('stop_run');
+    expect((await there.call('run_app')).text).toContain('App: dev.harbor.debug, launched.');
+  }
 
   rmSync(moved, { recursive: true });
   await page.locator('.item.active', { hasText: 'main' }).waitFor();

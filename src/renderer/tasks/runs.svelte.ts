@@ -147,6 +147,11 @@ export class Runs {
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
     if (this.tasks.isWanted(session)) return this.#refuseBusy(ALREADY_RUNNING, session, mode);
+    return this.#start(mode);
+  }
+
+  async #start(mode: 'run' | 'build'): Promise<Outcome> {
+    const session = this.tasks.runSessionId;
     this.#takeBackOffer();
     this.#lastMode = mode;
     this.tasks.showRunConsole();
@@ -207,7 +212,8 @@ export class Runs {
       devices.selectVariant(variantId);
     }
     if (!devices.canRunProject) return refuse('Tarvik found no app to run in this folder.');
-    return this.runProject();
+    // An agent that has just stopped a run knows of its end before the page does.
+    return this.#start('run');
   }
 
   /** Stops the newest task of this checkout, and with nothing running the followed log; never what runs elsewhere. */
