@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -9,6 +9,13 @@ import type { ThemeMode } from '../shared/theme.ts';
 import { Devtools } from './devtools.ts';
 import { CannotStart } from './cannot-start.ts';
 import { findProgram } from './find-program.ts';
+
+export interface Bounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
 
 interface BrowserOptions {
   /** That of the program which it is for. */
@@ -44,6 +51,7 @@ export class Browser {
   /** The last line that it wrote of what went wrong. */
   complaint = '';
   #child: ChildProcess;
+  #folder: string;
   /** What starts another window of this browser, and no other browser. */
   #same: string[];
 
@@ -51,6 +59,7 @@ export class Browser {
     const { program } = options;
     this.program = program;
     const { folder } = options;
+    this.#folder = folder;
     forgetOldName(folder);
     const { place, maximized } = lastPlace(folder, options.address);
     this.wasMaximized = maximized;
@@ -128,6 +137,15 @@ export class Browser {
     await this.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
   }
 
+  /** Where the next window goes back to, if this one fills the screen until it is closed. */
+  keepPlace(place: Bounds): void {
+    try {
+      writeFileSync(smallerPlace(this.#folder), JSON.stringify(place));
+    } catch {
+      // Then it has the usual size.
+    }
+  }
+
   /** Gives it a cookie: its pages are let in with it. */
   async admit(pass: Record<string, unknown>): Promise<void> {
     await this.devtools.send('Storage.setCookies', { cookies: [pass] }).catch(() => {});
@@ -178,6 +196,8 @@ function forgetOldName(folder: string): void {
   }
 }
 
+const smallerPlace = (folder: string) => join(folder, 'smaller-place.json');
+
 /** The last place of the window that begins at an address. By itself the browser looks there only for windows with tabs. */
 function lastPlace(folder: string, address: string): { place: string[]; maximized: boolean } {
   try {
@@ -187,12 +207,24 @@ function lastPlace(folder: string, address: string): { place: string[]; maximize
     const found = `${host}_${pathname}`.split('.').reduce((level, name) => level[name], browser.app_window_placement);
     const { left, top, right, bottom, work_area_left: from, work_area_right: to } = found;
     const maximized = found.maximized === true;
-    // Sometimes the browser takes the whole screen for the size to which a maximized window goes back.
-    if (![left, top, right, bottom].every(Number.isInteger) || (maximized && right - left >= to - from)) {
-      return { place: [], maximized };
-    }
-    return { place: [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`], maximized };
+    if (![left, top, right, bottom].every(Number.isInteger)) return { place: [], maximized };
+    // The browser takes the whole screen for the size to which a window goes back that its title bar has maximized.
+    if (maximized && right - left >= to - from) return { place: keptPlace(folder), maximized };
+    return { place: placeAt({ left, top, width: right - left, height: bottom - top }), maximized };
   } catch {
     return { place: [], maximized: false };
   }
 }
+
+function keptPlace(folder: string): string[] {
+  try {
+    return placeAt(JSON.parse(readFileSync(smallerPlace(folder), 'utf8')));
+  } catch {
+    return [];
+  }
+}
+
+const placeAt = ({ left, top, width, height }: Bounds) => [
+  `--window-position=${left},${top}`,
+  `--window-size=${width},${height}`,
+];

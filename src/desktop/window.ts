@@ -1,16 +1,9 @@
 import { execFile } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Ends } from '../shared/wire.ts';
-import type { Browser } from './browser.ts';
+import type { Bounds, Browser } from './browser.ts';
 
 type Command = 'cut' | 'copy' | 'paste' | 'selectAll';
-
-interface Bounds {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
 
 interface Keeper {
   /** Lets the page save; settles in a few seconds at most. False: the page would lose something and wants to stay. */
@@ -19,6 +12,8 @@ interface Keeper {
 
 /** How long a page must have lived to be started again after a crash. */
 const CRASH_PAUSE = 10_000;
+/** So long (ms) after its last change of size, a window says whether it is maximized. */
+const SETTLED = 300;
 /** How long (ms) a busy window manager may take to look at a new window. */
 const MANAGER_LIMIT = 30_000;
 
@@ -102,7 +97,24 @@ export class BrowserWindow {
     // A browser shows an empty document first, which looks as complete as any.
     const { frameTree } = await this.send('Page.getFrameTree');
     if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, this.closed]);
+    await this.#followPlace();
     if (browser.wasMaximized) await this.#become('maximized');
+  }
+
+  /** Once the window fills the screen, nobody else knows where it was. */
+  async #followPlace(): Promise<void> {
+    let smaller: Bounds | null = null;
+    const look = async () => {
+      const { windowState, ...place } = await this.#bounds();
+      if (windowState === 'normal') smaller = place;
+      else if (windowState === 'maximized' && smaller) this.browser.keepPlace(smaller);
+    };
+    let settled: NodeJS.Timeout | undefined;
+    this.on('Page.frameResized', () => {
+      clearTimeout(settled);
+      settled = setTimeout(() => void look().catch(() => {}), SETTLED);
+    });
+    await look();
   }
 
   /** The colour, as "#090a0b", of whatever the page has not painted yet. */

@@ -338,6 +338,14 @@ test('a window is named as the program, stands where it stood, and outlives its 
   await until(() => expect(geometry()).toContain(FULL));
   await desktop.window!.toggleMaximize();
   await until(() => expect(geometry()).toContain('900x640'));
+  // By its title bar, as most do it.
+  run('xdotool', 'mousemove', '--window', windows()[0]!, '300', '-8', 'click', '--repeat', '2', '--delay', '60', '1');
+  await until(() => expect(geometry()).toContain(FULL));
+  await until(() => expect(readFileSync(join(root, 'profile/browser/smaller-place.json'), 'utf8')).toContain('640'));
+  await restart();
+  await until(() => expect(geometry()).toContain(FULL));
+  await desktop.window!.toggleMaximize();
+  await until(() => expect(geometry()).toContain('900x640'));
 
   const lost = desktop.window;
   process.kill(parseInt(browser()!), 'SIGKILL');
