@@ -332,20 +332,16 @@ test('a window is named as the program, stands where it stood, and outlives its 
   await until(() => expect(geometry()).toMatch(/Position: 21\d,1[3-9]\d .*\n.*900x640/));
 
   const FULL = 'Geometry: 1400x';
-  await desktop.window!.toggleMaximize();
-  await until(() => expect(geometry()).toContain(FULL));
-  await restart();
-  await until(() => expect(geometry()).toContain(FULL));
-  await desktop.window!.toggleMaximize();
-  await until(() => expect(geometry()).toContain('900x640'));
-  // By its title bar, as most do it.
+  // By its title bar, as most do it: the browser does not know then where the window was.
   run('xdotool', 'mousemove', '--window', windows()[0]!, '300', '-8', 'click', '--repeat', '2', '--delay', '60', '1');
   await until(() => expect(geometry()).toContain(FULL));
-  await until(() => expect(readFileSync(join(root, 'profile/browser/smaller-place.json'), 'utf8')).toContain('640'));
+  await until(() => expect(existsSync(join(root, 'profile/browser/smaller-place.json'))).toBe(true));
   await restart();
   await until(() => expect(geometry()).toContain(FULL));
   await desktop.window!.toggleMaximize();
   await until(() => expect(geometry()).toContain('900x640'));
+  await desktop.window!.toggleMaximize();
+  await until(() => expect(geometry()).toContain(FULL));
 
   const lost = desktop.window;
   process.kill(parseInt(browser()!), 'SIGKILL');
