@@ -124,6 +124,10 @@ test.each<[what: string, lines: object[], events: object[]]>([
         ...user([{ type: 'tool_result', tool_use_id: 'e', is_error: true, content: 'e' }]),
         toolDenialKind: 'user-rejected',
       },
+      {
+        ...user([{ type: 'tool_result', tool_use_id: 'f', is_error: true, content: 'f' }]),
+        toolDenialKind: 'interrupted',
+      },
     ],
     [
       { kind: 'result', id: 'a', output: 'a', error: true, declined: true },

@@ -164,8 +164,8 @@ function readResults(content: unknown, line: Fields): ChatEvent[] | null {
   return results.flatMap(({ tool_use_id: id, content: output, is_error: error }): ChatEvent[] => {
     if (typeof id !== 'string') return [];
     const { decision, kind } = leaveFor(id, line);
-    // Nobody has said no to it: its turn was stopped, and it with that.
-    if (kind === 'user-rejected' && decision !== 'reject') return [];
+    // Nobody has said no to it, nor did it fail: its turn was stopped, or its agent ended, and it with that.
+    if (kind === 'interrupted' || (kind === 'user-rejected' && decision !== 'reject')) return [];
     const declined = decision === 'reject' && { declined: true };
     return [{ kind: 'result', id, output: resultText(output), error: error === true, ...declined }];
   });
