@@ -135,9 +135,8 @@ test('a picture reaches the agent as it is; one that is none says so and keeps t
   await openChats(page);
   const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
   const file = (name: string, content: Buffer) => ({ name, mimeType: 'image/png', buffer: content });
-  await page
-    .locator('.composer input[type=file]')
-    .setInputFiles([file('dot.png', Buffer.from(dot, 'base64')), file('text.png', Buffer.from('No picture'))]);
+  const small = file('dot.png', Buffer.from(dot, 'base64'));
+  await page.locator('.composer input[type=file]').setInputFiles([small, file('text.png', Buffer.from('No picture'))]);
   await page.getByText('That is not an image Tarvik can read.').waitFor();
   expect(await page.locator('.pictures img').count()).toBe(1);
   await field(page).press('Enter');
@@ -150,9 +149,12 @@ test('a picture reaches the agent as it is; one that is none says so and keeps t
     .toBuffer();
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
   await field(page).fill('What is this?');
-  await page.locator('.composer input[type=file]').setInputFiles([file('large.png', large)]);
+  await page.locator('.composer input[type=file]').setInputFiles([file('large.png', large), small]);
   await field(page).press('Enter');
-  await until(async () => expect(await page.locator('.user img').count()).toBe(2));
+  await until(async () => expect(await page.locator('.user img').count()).toBe(3));
+  // None is drawn out to the height of another.
+  const sizes = () => page.locator('.user img').evaluateAll((all) => all.map((one) => (one as HTMLElement).offsetHeight));
+  await until(async () => expect(await sizes()).toEqual([1, 180, 1]));
   expect(await page.locator('.bubble').allInnerTexts()).toEqual(['What is this?']);
 });
 
