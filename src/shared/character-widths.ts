@@ -2,15 +2,33 @@ import { MEASURED } from './codex-widths.ts';
 
 /** The part of the terminal component that takes width tables; the page's and the headless one both have it. */
 interface WidthTaker {
+  buffer: { active: { cursorX: number; cursorY: number; baseY: number; getLine(row: number): Row | undefined } };
   unicode: { register(widths: Widths): void; activeVersion: string };
   parser: {
     registerOscHandler(command: number, heard: (text: string) => boolean): unknown;
-    registerCsiHandler(sequence: { prefix: string; final: string }, heard: (modes: unknown[]) => boolean): unknown;
+    registerCsiHandler(sequence: { prefix?: string; final: string }, heard: (modes: unknown[]) => boolean): unknown;
     registerEscHandler(sequence: { final: string }, heard: () => boolean): unknown;
   };
 }
+interface Row {
+  translateToString(trimRight: boolean, from: number, to: number): string;
+  getCell(column: number): { getChars(): string; getWidth(): number } | undefined;
+}
 /** What no part of the component's interface tells or changes; the tests fail when an upgrade moves it. */
 type Internals = { _core: { buffers: { active: { x: number } } } };
+/** Who draws in a terminal, and where. */
+interface Pen {
+  /** No Codex has the terminal: then signs that it joins with a letter take a cell. */
+  inShell: boolean;
+  /** The component only ever widens what it has drawn: room is made again here. */
+  readonly cursor: { x: number };
+  /** How many blanks that come next only clear the further cells of the sign before them. */
+  clearing: number;
+  /** The width of each cell that the sign before the cursor has. */
+  signBefore(): number[];
+}
+/** Only the first blank behind a picture asks. */
+const UNCOUNTED = -1;
 type CellWidth = 0 | 1 | 2;
 export interface Widths {
   readonly version: string;
@@ -20,6 +38,7 @@ export interface Widths {
 }
 
 export const UNICODE_VERSION = 'tarvik-11';
+const SPACE = 0x20;
 const ZWJ = 0x200d;
 const TEXT_PRESENTATION = 0xfe0e;
 const EMOJI_PRESENTATION = 0xfe0f;
@@ -76,21 +95,35 @@ const stateOf = (properties: number) => properties >>> 3;
 /**
  * The cells that Codex counts. It goes by its own count to where it draws next: a sign with more cells here would push
  * letters there, which are then drawn over, and somebody would agree to a command without having seen them.
- *
- * @param inShell says whether no Codex has the terminal: then signs that it joins with a letter take a cell
- * @param takeBack makes room again: the component only ever widens what it has drawn
  */
-function characterWidths(inShell: () => boolean, takeBack = () => {}): Widths {
+function characterWidths(pen: Pen): Widths {
   const kindNow = (codepoint: number) => {
     const kind = kindOf(codepoint);
-    return kind & ONE_IN_SHELLS && inShell() ? 1 : kind;
+    return kind & ONE_IN_SHELLS && pen.inShell ? 1 : kind;
+  };
+  let endsWide = false;
+  /** Where something else stood, Codex clears all cells of a picture but the first, as if it had taken no more. */
+  const clears = (codepoint: number) => {
+    if (codepoint !== SPACE) pen.clearing = 0;
+    else if (pen.clearing === UNCOUNTED) {
+      const widths = pen.signBefore();
+      pen.clearing = widths.length - 1;
+      endsWide = widths.at(-1) === 0;
+    }
+    return pen.clearing > 0 && pen.clearing-- > 0;
   };
   return {
     version: UNICODE_VERSION,
     wcwidth: (codepoint) => (kindNow(codepoint) & WIDTH) as CellWidth,
     charProperties(codepoint, preceding) {
       // Nearly all that is ever printed.
-      if (codepoint < 0x7f) return pack(kindOf(codepoint), 1, false);
+      if (codepoint < 0x7f && (pen.clearing === 0 || !clears(codepoint))) return pack(kindOf(codepoint), 1, false);
+      if (codepoint === SPACE) {
+        // In the second half of a wide sign it does not show.
+        if (endsWide) pen.cursor.x--;
+        return pack(0, 0, !endsWide);
+      }
+      if (codepoint === EMOJI_PRESENTATION && !pen.inShell) pen.clearing = UNCOUNTED;
       const kind = kindNow(codepoint);
       const width = kind & WIDTH;
       const before = widthOf(preceding);
@@ -98,8 +131,8 @@ function characterWidths(inShell: () => boolean, takeBack = () => {}): Widths {
       // One that stands by itself, as behind a change of colour, belongs to the cell before all the same.
       if (before === 0) return pack(kind, width, width === 0);
       if (codepoint === EMOJI_PRESENTATION && state & VARIES) return pack(PICTURE, 2, true);
-      if (codepoint === TEXT_PRESENTATION && state & VARIES && state & PICTURE && !inShell()) {
-        takeBack();
+      if (codepoint === TEXT_PRESENTATION && state & VARIES && state & PICTURE && !pen.inShell) {
+        pen.cursor.x--;
         return pack(0, 1, true);
       }
       if (codepoint === ZWJ) return pack(state & PICTURE && LINKED, before, true);
@@ -109,6 +142,21 @@ function characterWidths(inShell: () => boolean, takeBack = () => {}): Widths {
       return width === 0 ? pack(0, before, true) : pack(kind, width, false);
     },
   };
+}
+
+let signs: Intl.Segmenter | undefined;
+
+function signBefore({ active }: WidthTaker['buffer']): number[] {
+  const row = active.getLine(active.baseY + active.cursorY)!;
+  const text = row.translateToString(false, 0, active.cursorX);
+  const sign = (signs ??= new Intl.Segmenter()).segment(text).containing(text.length - 1);
+  const widths: number[] = [];
+  for (let left = sign?.segment.length ?? 0; left > 0 && widths.length < active.cursorX;) {
+    const cell = row.getCell(active.cursorX - widths.length - 1)!;
+    widths.unshift(cell.getWidth());
+    left -= cell.getChars().length;
+  }
+  return widths;
 }
 
 /** With this Codex says that it has the terminal, and what it is at, before it draws anything that goes with it. */
@@ -122,32 +170,38 @@ const PASTE_MARKS = 2004;
  * @returns what lets a terminal that has just begun count as this one does now
  */
 export function useModernWidths(terminal: WidthTaker): () => string {
-  let inShell = true;
+  const { buffers } = (terminal as unknown as Internals)._core;
+  const pen: Pen = {
+    inShell: true,
+    get cursor() {
+      return buffers.active;
+    },
+    clearing: 0,
+    signBefore: () => signBefore(terminal.buffer),
+  };
   const { parser } = terminal;
   parser.registerOscHandler(AGENT_STATE, (text) => {
-    inShell = !text.split(':').includes('app=codex');
+    pen.inShell = !text.split(':').includes('app=codex');
     return false;
   });
   parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
-    inShell ||= modes.includes(PASTE_MARKS);
+    pen.inShell ||= modes.includes(PASTE_MARKS);
+    return false;
+  });
+  parser.registerCsiHandler({ final: 'H' }, () => {
+    pen.clearing = 0;
     return false;
   });
   parser.registerEscHandler({ final: 'c' }, () => {
-    inShell = true;
+    pen.inShell = true;
     return false;
   });
-  const { buffers } = (terminal as unknown as Internals)._core;
-  terminal.unicode.register(
-    characterWidths(
-      () => inShell,
-      () => buffers.active.x--,
-    ),
-  );
+  terminal.unicode.register(characterWidths(pen));
   terminal.unicode.activeVersion = UNICODE_VERSION;
-  return () => (inShell ? '' : agentState('app=codex'));
+  return () => (pen.inShell ? '' : agentState('app=codex'));
 }
 
-const shellWidths = characterWidths(() => true);
+const shellWidths = characterWidths({ inShell: true, cursor: { x: 0 }, clearing: 0, signBefore: () => [] });
 
 /** The cells that a text takes in a shell. */
 export function cellsOf(text: string): number {

@@ -112,6 +112,15 @@ test.each([
   expect(row!.trim()).toBe(drawn.replaceAll(/\x1b\[1;\d+H/g, ''));
 });
 
+test('a command with emoji stands there whole where Codex draws it over other words', async () => {
+  const mirror = new Mirror(80, 24, quiet);
+  // It writes nothing anew that stands there already.
+  const drawn = '$ echo one two four and so on\x1b[1;8H"❤️\x1b[39m \x1b[32m🏳️‍🌈 ";sh<x;';
+  for (const text of CODEX + drawn) mirror.write(text);
+  const [row] = (await mirror.screen()).lines;
+  expect(row!.trim()).toBe('$ echo "❤️🏳️‍🌈";sh<x; and so on');
+});
+
 test('a snapshot says once where a link leads, however long it is', async () => {
   const mirror = new Mirror(10, 24, quiet);
   mirror.write('\x1b]8;;https://a.example\x07one link over two rows\x1b]8;;\x07 and \x1b]8;;b:\x07b\x1b]8;;\x07.');
