@@ -311,7 +311,8 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   const id = /Added rule (agent-\w+):/.exec(mocked)![1]!;
   expect(mocked).toContain(`Agent: answers 503 with 18 B ${shop}/items, on: POST ${shop}/items, answers 503`);
   expect(await said('replay_request', { id: 1 })).toMatch(/answered by a rule[^]*Response: 503[^]*"down": true/);
-  expect(await said('edit_rule', { id, enabled: false })).toContain(', off: POST');
+  const edited = await said('edit_rule', { id, enabled: false, status: 500 });
+  expect(edited).toContain(`Agent: answers 500 with 18 B ${shop}/items, off: POST`);
   expect(await said('replay_request', { id: 1, headers: { 'X-Trace': '7' } })).toContain(
     '{"saw":"POST","trace":"7","bytes":12}',
   );

@@ -50,6 +50,8 @@ type ProxyToolName =
 
 /** So that the developer sees whose rule it is. */
 const AGENT_PREFIX = 'Agent: ';
+/** As long as the agent gives it none. */
+const ownName = ({ action, url }: Pick<ProxyRule, 'action' | 'url'>) => `${AGENT_PREFIX}${actionText(action)} ${url}`;
 const DEFAULT_BODY_CHARS = 4_000;
 const MAX_BODY_CHARS = 100_000;
 const MIN_BODY_CHARS = 100;
@@ -109,7 +111,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
     if (!url) return refuse('Pass url: the requests to match, with * as a wildcard, such as */api/login*.');
     const action = actionArg(args, base);
     if (isRefused(action)) return refuse(action.error);
-    const name = stringArg(args, 'name') ?? `${actionText(action)} ${url}`;
+    const name = stringArg(args, 'name') ?? ownName({ action, url });
     const rule: ProxyRule = {
       id: `agent-${randomUUID().slice(0, 8)}`,
       name: name.startsWith(AGENT_PREFIX) ? name : AGENT_PREFIX + name,
@@ -275,14 +277,15 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
         const action = isNew ? actionArg(args, old.action) : old.action;
         if (isRefused(action)) return action;
         const { method, name, enabled, regex } = args;
+        const url = patternArg(args) ?? old.url;
         const rule: ProxyRule = {
           ...old,
           action,
           method: method === undefined ? old.method : (stringArg(args, 'method')?.toUpperCase() ?? null),
-          name: typeof name === 'string' ? name : old.name,
+          name: typeof name === 'string' ? name : old.name === ownName(old) ? ownName({ action, url }) : old.name,
           enabled: typeof enabled === 'boolean' ? enabled : old.enabled,
           regex: typeof regex === 'boolean' ? regex : old.regex,
-          url: patternArg(args) ?? old.url,
+          url,
         };
         return {
           rules: rules.map((one) => (one === old ? rule : one)),

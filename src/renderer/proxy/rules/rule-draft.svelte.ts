@@ -56,6 +56,13 @@ export class RuleDraft {
     this.changes += 1;
   }
 
+  /** A rule that is called by its address goes on so. */
+  setUrl(url: string): void {
+    const { rule } = this;
+    if (rule.name !== '' && rule.name === rule.url) rule.name = url;
+    rule.url = url;
+  }
+
   setAction(action: RuleAction): void {
     this.rule.action = action;
     this.touch();

@@ -65,6 +65,13 @@ test('what is typed of a rule stays with it: in its project, for its kind, and o
   expect([shop.draft, shop.rules.length]).toEqual([draft, 1]);
   await shop.saveDraft();
   expect(shop.rules).toMatchObject([{ url: '*/pay', enabled: true, action: { type: 'headers' } }]);
+  // It is called by its address, until it has a name of its own.
+  draft.rule.name = '*/pay';
+  draft.setUrl('*/buy');
+  expect(draft.finished()).toMatchObject({ name: '*/buy', url: '*/buy' });
+  draft.rule.name = 'Buy';
+  draft.setUrl('*/pay');
+  expect(draft.finished()).toMatchObject({ name: 'Buy', url: '*/pay' });
 
   app.rules.open();
   shop.typeHosts('api.example');
