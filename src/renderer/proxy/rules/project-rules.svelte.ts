@@ -1,5 +1,4 @@
 /** The rules of one project, and what somebody types of them: it waits here while the window is elsewhere. */
-import { SvelteSet } from 'svelte/reactivity';
 import type { Place } from '../../../shared/keeper.ts';
 import type { ProxyRule, ProxySettings } from '../../../shared/proxy.ts';
 import { answered } from '../../failure.ts';
@@ -28,8 +27,6 @@ export class ProjectRules {
   removed = $state.raw<(Removed & { forget: () => void }) | null>(null);
   /** What is typed and not saved waits here while another rule is looked at. */
   readonly #drafts = new Map<string, RuleDraft>();
-  /** Made here and not saved from the form yet: the first save switches them on. */
-  readonly #fresh = new SvelteSet<string>();
 
   readonly mocksOn = $derived(this.settings.rules.filter(({ enabled, action }) => enabled && action.type === 'mock'));
 
@@ -65,8 +62,9 @@ export class ProjectRules {
     return this.rules.find(({ id }) => id === this.editingId) ?? null;
   }
 
+  /** It was only begun, by now maybe before a restart: its first save with a URL switches it on. */
   isFresh(id: string): boolean {
-    return this.#fresh.has(id);
+    return this.rules.some((rule) => rule.id === id && !rule.enabled && !rule.url.trim());
   }
 
   /** Something in the form is neither saved nor given up. */
@@ -116,7 +114,6 @@ export class ProjectRules {
     const rule = draft.finished();
     if (this.isFresh(rule.id) && rule.url.trim()) rule.enabled = true;
     if (!(await this.update(rule))) return;
-    this.#fresh.delete(rule.id);
     // Somebody typed on meanwhile.
     if (draft.changes !== changes) return void (draft.rule.enabled = rule.enabled);
     draft.touched = false;
@@ -148,7 +145,6 @@ export class ProjectRules {
   /** Begins a rule of a kind, off until it is known what it is about. */
   begin(type: RuleType): Promise<boolean> {
     const rule = { ...newRule('', defaultAction(type)), enabled: false };
-    this.#fresh.add(rule.id);
     return this.add(rule);
   }
 
@@ -166,7 +162,6 @@ export class ProjectRules {
 
   async setEnabled(rule: ProxyRule, enabled: boolean): Promise<void> {
     if (!(await this.update({ ...rule, enabled }))) return;
-    this.#fresh.delete(rule.id);
     // What is typed of it is saved with that, later.
     for (const draft of [this.draft, this.#drafts.get(rule.id)]) {
       if (draft?.rule.id === rule.id) draft.rule.enabled = enabled;

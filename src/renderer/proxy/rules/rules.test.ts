@@ -144,5 +144,11 @@ test('a window that closes asks for what was written, and a page that begins ane
   sessionStorage.clear();
   const last = start();
   await last.moveTo('/shop');
-  expect(last.app.rules.here.unsaved.map(({ rule }) => rule.name)).toEqual(['half a na']);
+  const rules = last.app.rules.here;
+  expect(rules.unsaved.map(({ rule }) => rule.name)).toEqual(['half a na']);
+  // It was begun before, and is on from its first save.
+  rules.edit(rules.rules[0]!.id);
+  rules.draft!.setUrl('*/pay');
+  await rules.saveDraft();
+  expect(rules.rules).toMatchObject([{ name: 'half a na', url: '*/pay', enabled: true }]);
 });
