@@ -272,7 +272,7 @@ export class Chats {
   }
 
   /** A new chat, or the one in which nobody has written yet. */
-  create(agent = this.nextAgent): Promise<void> {
+  create(agent?: string): Promise<void> {
     return (this.#making ??= this.#create(agent).finally(() => (this.#making = null)));
   }
 
@@ -288,11 +288,17 @@ export class Chats {
     return false;
   }
 
-  async #create(agent: string): Promise<void> {
+  async #create(wanted?: string): Promise<void> {
+    let agent = wanted ?? this.nextAgent;
     const unused = this.listed.find((chat) => chat.isDrawn && chat.isUnused && chat.agent === agent);
     if (unused) return this.open(unused);
     const asked = performance.now();
     this.coming = { typed: '' };
+    // Where none is known of, one may have been installed since.
+    if (wanted === undefined && this.startable.length === 0) {
+      await this.agents.refreshInstalledAgents(agent).catch(() => {});
+      agent = this.nextAgent;
+    }
     const chat = await this.#make(agent);
     const { typed } = this.coming;
     this.coming = null;

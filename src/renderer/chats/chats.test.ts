@@ -307,6 +307,16 @@ test('a conversation that is read twice at a time stands there once', async () =
   expect(chat.thread.items).toMatchObject([{ text: 'Before' }]);
 });
 
+test('a first chat is with the agent that is there, also when it was installed only now', async () => {
+  const { app } = await withChat({}, { create: async () => ({ ok: true, path: '/chats/a' }) });
+  const looks = [[], [], ['codex']];
+  Object.assign(tarvik.agents, { installed: async () => looks.shift() ?? ['codex'] });
+  await app.agents.refreshInstalledAgents();
+  await app.chats.create();
+  expect(app.chats.all.at(-1)).toMatchObject({ agent: 'codex' });
+  expect(app.notice.statusMessage).toBe('');
+});
+
 test('half a message that has no chat to go to is in the clipboard', async () => {
   const { app } = await withChat({}, { create: async () => ({ ok: false, error: 'The disk is full.' }) });
   const copied: string[] = [];
