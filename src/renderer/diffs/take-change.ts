@@ -1,5 +1,7 @@
 /** Carries one change of a diff from one side to the other. Everything else of the receiving text stays as it is. */
 
+import { sameEnds } from '../editor/same-ends.ts';
+
 /** A change as the editor's diff reports it: lines from 1, and an end of 0 where a side holds none of it. */
 export interface LineChange {
   originalStartLineNumber: number;
@@ -47,10 +49,6 @@ export function applyChange(target: string, source: string, change: LineChange, 
 /** The smallest single replacement that turns one text into another; null when there is nothing to do. */
 export function minimalEdit(before: string, after: string): { start: number; end: number; text: string } | null {
   if (before === after) return null;
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
-  let tail = 0;
-  while (tail < shorter - start && before[before.length - 1 - tail] === after[after.length - 1 - tail]) tail += 1;
+  const { head: start, tail } = sameEnds(before, after);
   return { start, end: before.length - tail, text: after.slice(start, after.length - tail) };
 }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { changedLines, offsetAfter, sparingCarets } from './changed-lines.ts';
+import { changedLines, changedTo, offsetAfter } from './changed-lines.ts';
 
 /** The text after the edits, which all speak of places in the text before them. */
 function apply(text: string, edits: ReturnType<typeof changedLines>): string {
@@ -43,36 +43,14 @@ test('no line is left out, however long a comparison takes or how much there is 
     expect(apply(before.join('\n'), changedLines([...before], [...after])) === after.join('\n')).toBe(true);
 });
 
-test.each([
-  ['at the end of its line', 'a \nb |\n', 'a\nb\n', 'a\nb \n'],
-  ['at the end of the text', 'a = "b"\nb |', "a = 'b'\nb\n", "a = 'b'\nb \n"],
-  ['in a line that was indented for it', 'a\n  |\nb', 'a\n\nb', 'a\n  \nb'],
-  ['where more was changed', 'a  b |\n', 'a b\n', 'a b \n'],
-  ['where a sign ends it now', 'a=b |\n', 'a = b;\n', 'a = b ;\n'],
-])('a caret %s keeps the space before it', (_, text, after, kept) => {
-  const before = text.replace('|', '');
-  const above = text.slice(0, text.indexOf('|')).split('\n');
-  const caret = { lineNumber: above.length, column: above.at(-1)!.length + 1 };
-  const edits = changedLines(before.split('\n'), after.split('\n'), [caret]);
-  expect(apply(before, sparingCarets(edits, before.split('\n'), [caret]))).toBe(kept);
-});
-
-test.each([
-  ['behind a line at the end', 'w(() => 1)\n|\n', 'w(() => 1);\n', 'w(() => 1);\n|\n'],
-  ['that is indented', 'f(() => {\n  a( )\n  |\n})\n', 'f(() => {\n  a();\n});\n', 'f(() => {\n  a();\n  |\n});\n'],
-  ['between two others', 'f()\n\n|\n\ng()\n', 'f();\n\ng();\n', 'f();\n\n|\n\ng();\n'],
-  ['in a list', "* 'one'\n|\n", "- 'one'\n", "- 'one'\n|\n"],
-  ['among arguments, which one line would take in', 'x ;\nf(a,\n|\n)\n', 'x;\nf(a);\n', 'x ;\nf(a,\n|\n)\n'],
-  ['before the bracket that closes them', 'x ;\nf(a,\n  |)\n', 'x;\nf(a);\n', 'x ;\nf(a,\n  |)\n'],
-  ['below words that others changed', 'var a\nb == c\n|\n', 'let a;\nb === c;\n', 'let a;\nb === c;\n|\n'],
-  ['that others have filled', 'a\n|\nb\n', 'a\nnew\nb\n', 'a\nnew\nb\n'],
-  ['that others take away with a word', 'a\nb\n|\nc\n', 'a\nc\n', 'a\nc\n'],
-])('an empty line %s, in which somebody is about to type, stays', (_, text, after, kept) => {
-  const before = text.replace('|', '');
-  const above = text.slice(0, text.indexOf('|')).split('\n');
-  const caret = { lineNumber: above.length, column: above.at(-1)!.length + 1 };
-  const edits = changedLines(before.split('\n'), after.split('\n'), [caret]);
-  expect(apply(before, edits)).toBe(kept.replace('|', ''));
+test('what changes around carets goes over none of them', () => {
+  const [before, after] = ['f(a)\n  b|c\n|d\n', 'new\nf( a );\n   B|C\n\n|d\n'];
+  const places = (text: string) => [...text.matchAll(/\|/g)].map(({ index }, at) => index - at);
+  const plain = (text: string) => text.replaceAll('|', '');
+  const edits = changedTo(plain(before), plain(after), places(before), places(after));
+  expect(apply(plain(before), edits)).toBe(plain(after));
+  const isOver = ({ range }: (typeof edits)[0]) => range.startLineNumber < 3 && range.endLineNumber > 2;
+  expect(edits.filter(isOver)).toEqual([]);
 });
 
 test.each([
@@ -83,16 +61,4 @@ test.each([
   ['in what is replaced by less', 5, [{ from: 2, to: 8, length: 1, moves: false }], 3],
 ])('a caret stays %s', (_, offset, changes, after) => {
   expect(offsetAfter(changes, offset)).toBe(after);
-});
-
-test('who pauses behind a word is there still, whatever a linter puts around it', () => {
-  const [before, after] = ['if (a==b) de', 'if (a === b) {\n  de;\n}'];
-  const edits = changedLines([before], after.split('\n'), [{ lineNumber: 1, column: before.length + 1 }]);
-  const changes = edits.map(({ range, text, forceMoveMarkers }) => ({
-    from: range.startColumn - 1,
-    to: range.endColumn - 1,
-    length: text!.length,
-    moves: forceMoveMarkers === true,
-  }));
-  expect(after.slice(0, offsetAfter(changes, before.length))).toBe('if (a === b) {\n  de');
 });

@@ -7,7 +7,7 @@ import { type DocumentTab, isMissing, missingAs } from './documents.ts';
 import { joinChanges, type Meeting } from './joined-changes.ts';
 import { lineChanges } from './line-changes.ts';
 import { KeptText } from './kept-texts.ts';
-import { areSameWords, isUnseen } from './unseen.ts';
+import { areSameWords, isUnseen, readBy } from './unseen.ts';
 
 /** A program that reads many files, changes them and writes them back is done with each within this time (ms). */
 const READ_TO_WRITE = 15_000;
@@ -285,6 +285,8 @@ export class FileOnDisk {
     if (!this.#brought) return null;
     const { saved, joined, instead } = this.#brought;
     if (!changedAlike([saved, this.#brought.theirs], [baseline, theirs])) return null;
+    // Without what was saved since, they had read neither.
+    if (joined !== baseline && isUnseen(joined, baseline, theirs)) return null;
     return joinChanges(baseline, joinChanges(joined, baseline, instead, 'mine'), theirs, 'mine');
   }
 
@@ -299,10 +301,15 @@ export class FileOnDisk {
     // formatter may have made of what stood there right before our last words is not to take them away.
     if (isOld && (past.find(({ before }) => areSameWords(before, theirs))?.before ?? theirs) === theirs)
       return beginning;
-    for (const { before, after } of past) {
-      if (!isUnseen(before, after, theirs)) break;
-      beginning = joinChanges(after, beginning, before, 'mine');
+    const read = readBy(theirs, [beginning, ...past.map(({ before }) => before)]);
+    if (read !== undefined) return read;
+    let unread = 0;
+    for (const [at, { before, after }] of past.entries()) {
+      if (isUnseen(before, after, theirs)) unread = at + 1;
+      // An empty line tells little.
+      else if (!areSameWords(before, after)) break;
     }
+    for (const { before, after } of past.slice(0, unread)) beginning = joinChanges(after, beginning, before, 'mine');
     return beginning;
   }
 

@@ -1,5 +1,6 @@
 import { type LineChange, lineChanges } from './line-changes.ts';
 import { inSingleLines } from './single-lines.ts';
+import { depthOf, LONG, saidIn, type Word, type WordChange, wordChanges, wordsOf as partsOf } from './words.ts';
 
 /** A text's lines, and whether a line feed ends the last of them. */
 type Lines = { lines: string[]; ended: boolean };
@@ -25,7 +26,14 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
   if (mine === base) return theirs;
   // Mine go over the very lines that both changed, not over all that the other one changed around them.
   const joined = meeting === 'mine' ? null : join(base, mine, theirs, false, meeting);
-  return joined ?? join(base, mine, theirs, true, meeting);
+  const all = joined ?? join(base, mine, theirs, true, meeting);
+  if (base.length + theirs.length > LONG) return all;
+  const [before, after] = [partsOf(base), partsOf(theirs)];
+  // Lines do not always tell where in a text that was laid out anew one has typed: it comes between the same words.
+  const byWords = all === null || equal(wordsIn(before), wordsIn(after)) ? joinWords(base, mine, theirs) : null;
+  if (byWords !== null && (all === null || !equal(wordsIn(partsOf(all)), wordsIn(partsOf(byWords))))) return byWords;
+  // Who still types is ahead of the formatter, which comes back after the next save.
+  return all ?? (saidIn(before) === saidIn(after) ? mine : null);
 }
 
 /** `isSingle`: each changed line counts alone, as far as it can be told which became which. */
@@ -57,6 +65,9 @@ function join(base: string, mine: string, theirs: string, isSingle: boolean, mee
     const asTheyWere = linesAfter(old.lines, theirsHere, start, end);
     // Who still types in a line is ahead of the formatter, which comes back after the next save.
     if (isLaidOut(before, there) || isLaidOut(before, asTheyWere) || isOnlyMoved(before, there, moved)) lines ??= here;
+    const keys = asTheyWere.map(keyOf);
+    if (!meeting && before.every((line) => !moved.has(keyOf(line)) || keys.includes(keyOf(line))))
+      lines ??= joinWords(before.join('\n'), here.join('\n'), asTheyWere.join('\n'))?.split('\n') ?? null;
     if (!lines && !meeting) return null;
     if (meeting === 'both') lines ??= [...there, ...here];
     const [last, other] = !lines || others.length === 0 ? [my, their] : [their, my];
@@ -205,4 +216,63 @@ function isLaidOut(before: string[], after: string[]): boolean {
 function bothWentOn(old: string[], mine: string[], theirs: string[]): string[] | null {
   const [before, my, their] = [old.join('\n'), mine.join('\n'), theirs.join('\n')];
   return my.startsWith(before) && their.startsWith(before) ? (my + their.slice(before.length)).split('\n') : null;
+}
+
+const wordsIn = (words: Word[]) => words.map(({ word }) => word.replace(/['`]/, '"'));
+
+/** What both changed in the same lines, where neither touched the other's words. Null: they did. */
+function joinWords(base: string, mine: string, theirs: string): string | null {
+  const [old, my, their] = [base, mine, theirs].map(partsOf) as [Word[], Word[], Word[]];
+  if (my.length === 0 || their.length === 0) return null;
+  // A sign that ends a statement or parts a list is no word, and would be left out.
+  const signs = (text: string) => text.match(/[\p{L}\p{N}_$]+|\S/gu) ?? [];
+  if (
+    lineChanges(signs(base), signs(mine)).some(
+      ({ lines }) => lines.length > 0 && lines.every((sign) => /[;,]/.test(sign)),
+    )
+  )
+    return null;
+  const found = wordChanges(old, their);
+  const gap = (text: string, words: Word[], at: number) =>
+    text.slice(words[at - 1]?.end ?? 0, words[at]?.start ?? text.length);
+  let joined = theirs;
+  const says = ({ start, end, from, to }: WordChange) =>
+    [...old.slice(start, end), ...their.slice(from, to)].some(({ word }) => /[\p{L}\p{N}"'`]/u.test(word));
+  const wordsAt = (words: Word[], from: number, to: number) => words.slice(from, to).map(({ word }) => word);
+  for (const { start, end, from, to } of wordChanges(old, my).reverse()) {
+    const isSame = (other: WordChange) =>
+      other.start === start && other.end === end && equal(wordsAt(my, from, to), wordsAt(their, other.from, other.to));
+    if (found.some(isSame)) continue;
+    const come = wordsAt(my, from, to).filter((word) => !/[{}]/.test(word));
+    const isMet = (other: WordChange) => {
+      if (other.start > end || other.end < start) return false;
+      const isBeside = other.start === end || other.end === start;
+      if (!isBeside) return true;
+      // What both put there would stand there twice.
+      return (
+        wordsAt(their, other.from, other.to).some((word) => come.includes(word)) ||
+        ((start === end || other.start === other.end) && says(other))
+      );
+    };
+    if (found.some(isMet)) return null;
+    // Who types behind a word does so before the bracket that comes there, and who has begun a line below it.
+    const isBelow = gap(mine, my, from).includes('\n');
+    const isBefore = (other: WordChange) =>
+      other.end < start || (other.end === start && (isBelow || start < end || other.start < other.end));
+    const shift = found.reduce((sum, other) => (isBefore(other) ? other.to - other.end : sum), 0);
+    const [left, right] = [start + shift, end + shift];
+    // Space that I left as it was is theirs, for a line may have another depth by now. But one that they put behind mine,
+    // which was not finished yet, stays below it.
+    const before = start < end && gap(base, old, start) === gap(mine, my, from);
+    const isPulledUp = start === end && gap(mine, my, to).includes('\n') && !gap(theirs, their, right).includes('\n');
+    const behind = gap(base, old, end) === gap(mine, my, to) && !isPulledUp;
+    joined =
+      joined.slice(0, their[left - 1]?.end ?? 0) +
+      (from < to || !behind ? (before ? gap(theirs, their, left) : gap(mine, my, from)) : '') +
+      (from < to ? mine.slice(my[from]!.start, my[to - 1]!.end) : '') +
+      (from < to || behind ? (behind ? gap(theirs, their, right) : gap(mine, my, to)) : '') +
+      joined.slice(their[right]?.start ?? theirs.length);
+  }
+  const opened = (words: Word[]) => depthOf(words) - depthOf(old);
+  return opened(partsOf(joined)) === opened(my) + opened(their) ? joined : null;
 }

@@ -5,7 +5,8 @@
 import type { editor, Uri } from 'monaco-editor';
 import { app } from '../state/app.ts';
 import { markFile, showMarkersIn } from './build-markers.ts';
-import { changedLines, offsetAfter, sparingCarets } from './changed-lines.ts';
+import { besideCarets } from './beside-carets.ts';
+import { changedTo, offsetAfter } from './changed-lines.ts';
 import { DiskForm, plainText } from '../../shared/disk-form.ts';
 import type { DocumentTab } from './documents.ts';
 import { indentationOf } from './indentation.ts';
@@ -52,20 +53,41 @@ const editorsOf = (model: Model) => monaco.editor.getEditors().filter((code) => 
 export function replaceText(model: Model, content: string): void {
   const shown = editorsOf(model);
   const selections = shown.flatMap((code) => code.getSelections() ?? []).filter((selection) => selection.isEmpty());
-  const carets = selections.map((caret) => caret.getPosition());
-  const lines = model.getLinesContent();
+  const carets = [...new Set(selections.map((caret) => model.getOffsetAt(caret.getPosition())))].sort((a, b) => a - b);
+  const [before, after] = [model.getLinesContent().join('\n'), plainText(content)];
   const form = new DiskForm(content);
   // Where each line has an end of its own, they are counted as the file has them.
-  const changes = changedLines(lines, plainText(content).split('\n'), form.isMixed ? [] : carets);
-  const edits = sparingCarets(changes, lines, carets);
-  if (edits.length > 0) takeIn(model, edits, shown);
+  const [text, places] = form.isMixed ? [after, []] : besideCarets(before, after, carets);
+  const edits = changedTo(before, text, form.isMixed ? [] : carets, places);
+  if (edits.length > 0) takeIn(model, edits, shown, new Map(places.map((place, at) => [carets[at]!, place])));
   forms.set(model, form);
+  if (text !== after) showRestLater(model, content, shown);
 }
 
-/** Whoever reads or types there stays where they are. */
-function takeIn(model: Model, edits: editor.IIdentifiedSingleEditOperation[], shown: readonly editor.ICodeEditor[]) {
+/** What was left out beside a caret comes in once that has gone elsewhere; whoever types on there has it as they type it. */
+function showRestLater(model: Model, content: string, shown: readonly editor.ICodeEditor[]): void {
+  const version = model.getVersionId();
+  const end = () => watches.forEach((watch) => watch.dispose());
+  const leave = () => {
+    end();
+    queueMicrotask(() => !model.isDisposed() && model.getVersionId() === version && replaceText(model, content));
+  };
+  const watches = [
+    model.onDidChangeContent(end),
+    model.onWillDispose(end),
+    ...shown.map((code) => code.onDidChangeCursorPosition(leave)),
+  ];
+}
+
+/** Whoever reads or types there stays where they are. @param places of carets that are known to stand elsewhere then */
+function takeIn(
+  model: Model,
+  edits: editor.IIdentifiedSingleEditOperation[],
+  shown: readonly editor.ICodeEditor[],
+  places: ReadonlyMap<number, number> = new Map(),
+) {
   const letGo = shown.map(holdInSight);
-  const held = shown.map((code) => holdCarets(code, model, edits));
+  const held = shown.map((code) => holdCarets(code, model, edits, places));
   editByOthers(model, edits);
   held.forEach((restore) => restore());
   letGo.forEach((release) => release());
@@ -83,17 +105,21 @@ function appendText(model: Model, text: string, behind: number): boolean {
 }
 
 /** By itself an editor takes the caret along behind whatever comes in where it stands: the next letter would go there. */
-function holdCarets(code: editor.ICodeEditor, model: Model, edits: editor.IIdentifiedSingleEditOperation[]) {
+function holdCarets(
+  code: editor.ICodeEditor,
+  model: Model,
+  edits: editor.IIdentifiedSingleEditOperation[],
+  places: ReadonlyMap<number, number>,
+) {
   const changes = edits.map(({ range, text, forceMoveMarkers }) => ({
     from: model.getOffsetAt(monaco.Range.getStartPosition(range)),
     to: model.getOffsetAt(monaco.Range.getEndPosition(range)),
     length: text!.length,
     moves: forceMoveMarkers === true,
   }));
+  const after = (offset: number) => places.get(offset) ?? offsetAfter(changes, offset);
   const carets = (code.getSelections() ?? []).map((selection) =>
-    [selection.getSelectionStart(), selection.getPosition()].map((place) =>
-      offsetAfter(changes, model.getOffsetAt(place)),
-    ),
+    [selection.getSelectionStart(), selection.getPosition()].map((place) => after(model.getOffsetAt(place))),
   );
   return () => {
     const places = carets.map((offsets) => offsets.map((offset) => model.getPositionAt(offset)));

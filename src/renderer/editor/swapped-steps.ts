@@ -1,6 +1,7 @@
 /** Two steps of one text in the other order, as far as their places tell that this can be. */
 import type { Text } from './layered-text.ts';
 import { holdsSome } from './taken-back.ts';
+import { sameEnds } from './same-ends.ts';
 import { type Change, growth, newEnd, oldEnd } from './text-changes.ts';
 
 /** What a formatter decides: the space, the kind of quotes, and the sign that ends a line. */
@@ -159,11 +160,7 @@ export function layoutOnly(change: Change): Change[] {
 }
 
 function withoutEnds({ oldPosition, oldText, newPosition, newText }: Change): Change {
-  const shorter = Math.min(oldText.length, newText.length);
-  let head = 0;
-  while (head < shorter && oldText[head] === newText[head]) head++;
-  let tail = 0;
-  while (tail < shorter - head && oldText.at(-1 - tail) === newText.at(-1 - tail)) tail++;
+  const { head, tail } = sameEnds(oldText, newText);
   return {
     oldPosition: oldPosition + head,
     oldText: oldText.slice(head, oldText.length - tail),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isUnseen } from './unseen.ts';
+import { isUnseen, readBy } from './unseen.ts';
 
 test.each([
   ['laid out anew', 'a\n', 'a\nif(b){c()}\n', 'a;\nif (b) {\n  c();\n}\n', false],
@@ -33,7 +33,19 @@ test.each([
   ['with other numbers and capitals', 'a{}\n', 'a{}\nP{x:#FFF 1.50em}\n', 'a{}\np {\n  x: #fff 1.5em;\n}\n', false],
   ['without a sign that needed none', 'a\n', "a\nb = 'it\\'s'\n", 'a\nb = "it\'s";\n', false],
   ['with another sign', 'a + b\n', 'a - b\n', 'a + b\nc\n', true],
+  ['below a bracket', 'a {\n}\n', 'a {\n}\nif(b)c()\n', 'a {}\nif (b) {\n  c();\n}\n', false],
+  ['with a word of others', 'a\nvar b\n', 'a\nconst {}\nvar b\n', 'a;\nconst b;\n', true],
   ['with a line of the same words in part', 'a\nb\n', 'a\nlet c = d(1)\nb\n', 'a\nb\nlet c = d(2)\n', true],
 ])('%s: %j, saved as %j, is %j', (_, before, after, text, unseen) => {
   expect(isUnseen(before, after, text)).toBe(unseen);
+});
+
+test.each([
+  ['a sign', 'let a = 1\n', ['let a=1;\n', 'let a=1\n'], 1],
+  ['brackets', 'a;\n', ['a()\n', 'a\n'], 1],
+  ['signs that were put there', 'a();\nb();\n', ['a()\nb()\n', 'a()\nb\n'], 0],
+  ['brackets that were put there', 'const a;\nif (a === b) {\n  c();\n}\n', ['let a\nif(a==b) c()\n', 'let a\n'], 0],
+  ['other words', 'a(c);\n', ['a(b)\n', 'a\n'], -1],
+])('which text a formatter has read is told by %s', (_, theirs, texts, read) => {
+  expect(texts.indexOf(readBy(theirs, texts)!)).toBe(read);
 });

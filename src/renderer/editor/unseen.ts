@@ -1,5 +1,6 @@
 /** Whether somebody who wrote a file had read what was saved there before. */
 import { type LineChange, lineChanges } from './line-changes.ts';
+import { LONG } from './words.ts';
 
 /** Words and signs; what only the layout of code asks for is none. */
 const WORDS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
@@ -35,7 +36,9 @@ export function isUnseen(before: string, after: string, text: string): boolean {
     );
     if (!isGone) continue;
     names ??= namesOf(before);
-    if (!areKnown(lines, names, there) && !lines.every((line) => isMoved(line, before, after, text))) return true;
+    const was = [...here.slice(0, from - place), ...old!.slice(start, end), ...here.slice(from - place + lines.length)];
+    if (!areKnown(lines, names, was, here, there) && !lines.every((line) => isMoved(line, before, after, text)))
+      return true;
   }
   return !hasWords && isNearer(before, after, text);
 }
@@ -46,10 +49,20 @@ const namesOf = (text: string) => new Set(text.match(NAMES));
  * Whether all names that came with some lines stand in what took their place, which can have them only from there: a
  * linter changes what stands around them.
  */
-function areKnown(lines: string[], before: Set<string>, there: string[]): boolean {
+function areKnown(lines: string[], before: Set<string>, was: string[], here: string[], there: string[]): boolean {
   const came = [...namesOf(lines.join('\n'))].filter((name) => !before.has(name));
   const known = namesOf(there.join('\n'));
-  return came.length > 0 && came.every((name) => known.has(name));
+  return came.length > 0 ? came.every((name) => known.has(name)) : areLeft(was, here, there);
+}
+
+/** Whether some of the words that came are left, which nobody would have added who had not read them. */
+function areLeft(was: string[], here: string[], there: string[]): boolean {
+  const come = (lines: string[]) => {
+    const left = wordsOf(was);
+    return wordsOf(lines).filter((word) => left.indexOf(word) < 0 || left.splice(left.indexOf(word), 1).length === 0);
+  };
+  const [typed, left] = [come(here), come(there)];
+  return namesOf(left.join(' ')).size > 0 && left.every((word) => typed.includes(word));
 }
 
 /**
@@ -95,6 +108,23 @@ export function areSameWords(one: string, other: string): boolean {
   return isAsLong && sorted(wordsOf([one])) === sorted(wordsOf([other]));
 }
 
+/**
+ * Which of some texts, the last one first, a formatter has read that made nothing of it but another layout, or a linter
+ * that also put brackets around single statements. Undefined: they changed more.
+ */
+export function readBy(theirs: string, texts: string[]): string | undefined {
+  if (theirs.length > LONG) return undefined;
+  const find = (signsOf: (text: string) => string) => {
+    const signs = signsOf(theirs);
+    return texts.find((text) => signsOf(text) === signs && bracesIn(text) <= bracesIn(theirs));
+  };
+  const without = (layout: RegExp) => (text: string) => text.replace(layout, '').replace(/['`]/g, '"');
+  const linted = (text: string) => text.replace(/\b(let|var)\b/g, 'const').replace(/([=!]=)=/g, '$1');
+  return find(without(/\s+/g)) ?? find(without(/[\s;,]+/g)) ?? find((text) => without(/[\s;,{}]+/g)(linted(text)));
+}
+
+const bracesIn = (text: string): number => text.split('{').length;
+
 const withoutSpace = (lines: string[]): string => lines.join('').replace(/\s+/g, '');
 
 /** What lines say after any formatter: that also changes the marks of lists and headings, numbers, and capitals. */
@@ -133,12 +163,19 @@ function around(
   from: number,
   to: number,
 ): [string[], string[], number] {
-  const met = since.filter(({ start, end }) => start < to && end > from);
-  if (met.length === 0) return [[], [], from];
+  const isMet = ({ start, end }: LineChange) => start < to && end > from;
+  let [first, last] = [since.findIndex(isMet), since.findLastIndex(isMet)];
+  if (first < 0) return [[], [], from];
+  // A bracket that is alone in its line is taken for any other.
+  const isNext = (one: number, other: number) =>
+    since[one] && since[other] && !mine.slice(since[one].end, since[other].start).some((line) => /[\p{L}\p{N}]/u.test(line));
+  while (isNext(first - 1, first)) first--;
+  while (isNext(last, last + 1)) last++;
+  const met = since.slice(first, last + 1);
   const [start, end] = [Math.min(from, met[0]!.start), Math.max(to, met.at(-1)!.end)];
   const growth = (changes: LineChange[]) =>
     changes.reduce((sum, { start, end, lines }) => sum + lines.length - (end - start), 0);
-  const there = start + growth(since.slice(0, since.indexOf(met[0]!)));
+  const there = start + growth(since.slice(0, first));
   return [mine.slice(start, end), theirs.slice(there, there + end - start + growth(met)), start];
 }
 
@@ -151,7 +188,7 @@ function isNearer(one: string, other: string, text: string): boolean {
 
 /** How many words came and went from one text to another, how many signs, and how many lines. */
 function distance(before: string, after: string): number[] {
-  const [old, now] = [before.split('\n'), after.split('\n')];
+  const [old, now] = [before, after].map((text) => text.replace(/['`]/g, '"').split('\n')) as [string[], string[]];
   const changes = lineChanges(old, now);
   const changed = (measure: (lines: string[]) => string[]) =>
     changes.reduce((sum, { start, end, lines }) => sum + changeOf(measure(old.slice(start, end)), measure(lines)), 0);

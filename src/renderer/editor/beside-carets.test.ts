@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { besideCarets } from './beside-carets.ts';
+
+test.each([
+  ['a space at the end of a line', 'a \nb |\n', 'a\nb\n', 'a\nb |\n'],
+  ['a space at the end of the text', 'a = "b"\nb |', "a = 'b'\nb\n", "a = 'b'\nb |\n"],
+  ['space that a line was indented with', 'a\n  |\nb', 'a\n\nb', 'a\n  |\nb'],
+  ['a space where more was changed', 'a  b |\n', 'a b\n', 'a b |\n'],
+  ['a space where a sign ends the line now', 'a=b |\n', 'a = b;\n', 'a = b |\n'],
+  ['an empty line at the end', 'w(() => 1)\n|\n', 'w(() => 1);\n', 'w(() => 1);\n|\n'],
+  ['an indented line', 'f(() => {\n  a( )\n  |\n})\n', 'f(() => {\n  a();\n});\n', 'f(() => {\n  a();\n  |\n});\n'],
+  ['a line between two others', 'f()\n\n|\n\ng()\n', 'f();\n\ng();\n', 'f();\n\n|\n\ng();\n'],
+  ['a line in a list', "* 'one'\n|\n", "- 'one'\n", "- 'one'\n|\n"],
+  ['a line among arguments', 'x ;\nf(a,\n|\n)\n', 'x;\nf(a);\n', 'x;\nf(a,\n|\n);\n'],
+  ['a line that a bracket closes', 'x ;\nf(a,\n  |)\n', 'x;\nf(a);\n', 'x;\nf(a,\n  |)\n'],
+  ['a line below changed words', 'var a\nb == c\n|\n', 'let a;\nb === c;\n', 'let a;\nb === c;\n|\n'],
+  ['a line below a new bracket', 'if (a) b()\n|\nc', 'if (a) {\n  b();\n}\nc;', 'if (a) {\n  b();\n}\n|\nc;'],
+  [
+    'a line in brackets that would be closed',
+    'class A {\n  |\n}\n// after\nf(){ return b }\n',
+    'class A {}\n// after\nf() {\n  return b;\n}\n',
+    'class A {\n  |\n}\n// after\nf() {\n  return b;\n}\n',
+  ],
+  ['a line of which more was made', 'if (a==b) de|\nc', 'if (a === b) {\n  de;\n}\nc;', 'if (a==b) de|\nc;'],
+  ['a line that is not finished', 'if (a)|\nb()\n', 'if (a) b();\n', 'if (a)|\nb();\n'],
+  ['brackets that are not needed yet', 'f((a|))\n', 'f(a);\n', 'f((a|))\n'],
+  ['quotes that are not closed yet', "f('a|')\n", 'f("a");\n', "f('a|')\n"],
+  ['an operator', 'if (a ==|', 'if (a ===', 'if (a ==|'],
+  ['a bracket behind the word', 'f(){d|}\n', 'f() {\n  d;\n}\n', 'f() {\n  d|}\n'],
+  ['two brackets', 'f(()=>{d|})\n', 'f(() => {\n  d;\n});\n', 'f(() => {\n  d|})\n'],
+  ['brackets of two kinds', 'a = {b: [1,|]}\nc', 'a = { b: [1] };\nc', 'a = { b: [1,|]}\nc'],
+  ['a bracket among others', 'f({a:1|}, b)\n', 'f({ a: 1 }, b);\n', 'f({ a: 1|}, b);\n'],
+  ['nothing before a word', 'a\n|b', 'a;\n  b;', 'a;\n  |b;'],
+  ['a line that others have filled', 'a\n|\nb\n', 'a;\nnew\nb\n', 'a;\n|\nnew\nb\n'],
+  ['a line above new ones', 'a {\n  |\n  b\n', 'a {\n  \n// new\n  b\n', 'a {\n  |\n// new\n  b\n'],
+  ['the first line, below new ones', '|a\n', 'new\na\n', 'new\n|a\n'],
+  ['a line below new ones', 'a\n|\nb\n', 'a\nnew\n\nb\n', 'a\nnew\n|\nb\n'],
+  ['nothing that others take away with a word', 'a\nb\n|\nc\n', 'a\nc\n', 'a|\nc\n'],
+  ['the last line, below new ones', 'a\n|', 'a\nnew\n', 'a\nnew\n|'],
+  ['a place within a word', 'one\ntwo\nthr|ee\n', 'ONE\nnew\ntwo\nthree\n', 'ONE\nnew\ntwo\nthr|ee\n'],
+])('who is about to type keeps %s', (_, text, after, kept) => {
+  const [shown, [place]] = besideCarets(text.replace('|', ''), after, [text.indexOf('|')]);
+  expect(`${shown.slice(0, place)}|${shown.slice(place)}`).toBe(kept);
+});

@@ -1,0 +1,171 @@
+/**
+ * What others wrote, as somebody sees it who is about to type there. Formatters mostly move words apart and put signs
+ * between them: so a caret is known by the words beside it, and what lies between these stays as they had it.
+ */
+import { sameEnds } from './same-ends.ts';
+import { CLOSES, depthOf, LONG, saidIn, type Word, type WordChange, wordChanges, wordsOf } from './words.ts';
+
+const WORD = /[\p{L}\p{N}]/u;
+
+/** Some letters of their text give way to what somebody has there, and the caret stands so far behind their beginning. */
+type Held = { start: number; end: number; text: string; caret: number };
+
+/** Their text but for the places where somebody is about to type, and where each caret stands in it. */
+export function besideCarets(before: string, after: string, carets: readonly number[]): [string, number[]] {
+  const { head, tail } = commonLines(before, after);
+  const [old, now] = [before, after].map((text) => text.slice(head, text.length - tail)) as [string, string];
+  const isWithin = (caret: number) => caret >= head && caret <= before.length - tail;
+  const words = carets.some(isWithin) && old.length + now.length < LONG ? new Counterparts(old, now) : null;
+  const held = carets.map((caret): Held => {
+    if (words && isWithin(caret)) return words.placeOf(caret - head);
+    const place = isWithin(caret) ? Math.min(caret - head, now.length) : caret - head - (caret < head ? 0 : old.length);
+    const start = caret <= before.length - tail ? place : now.length + place;
+    return { start, end: start, text: '', caret: 0 };
+  });
+  let text = '';
+  let done = 0;
+  const places = new Map<Held, number>();
+  let last: Held | undefined;
+  for (const one of held.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
+    const start = one.start + head;
+    if (start >= done && last?.start !== one.start) {
+      text += after.slice(done, start) + one.text;
+      done = one.end + head;
+      last = one;
+    }
+    // Of two carets in one place the first has it.
+    places.set(one, text.length - (last?.text === one.text ? one.text.length - one.caret : 0));
+  }
+  return [text + after.slice(done), held.map((one) => places.get(one)!)];
+}
+
+/** How many letters both texts begin and end with, in whole lines, without the last and first words of these. */
+function commonLines(before: string, after: string): { head: number; tail: number } {
+  const { head, tail } = sameEnds(before, after);
+  const above = before.slice(0, head).trimEnd();
+  const below = before.slice(before.length - tail).trimStart();
+  const next = below.indexOf('\n');
+  return { head: above.lastIndexOf('\n') + 1, tail: next < 0 ? 0 : below.length - next - 1 };
+}
+
+/** Which word of one text is which of another. */
+class Counterparts {
+  readonly #old: Word[];
+  readonly #now: Word[];
+  readonly #changes: WordChange[];
+
+  constructor(
+    private before: string,
+    private after: string,
+  ) {
+    [this.#old, this.#now] = [wordsOf(before), wordsOf(after)];
+    this.#changes = wordChanges(this.#old, this.#now);
+  }
+
+  /** The last word before the place behind so many old ones, or the first behind it, as it is now. */
+  #counterpart(at: number, isBefore: boolean): number {
+    let shift = 0;
+    for (const { start, end, from, to } of this.#changes) {
+      if (at < start || (at === start && isBefore)) break;
+      if (at < end || (at === end && isBefore))
+        return at === (isBefore ? end : start) ? (isBefore ? to : from) : Math.min(from + at - start, to);
+      shift = to - end;
+    }
+    return at + shift;
+  }
+
+  /**
+   * The line as somebody has it who still types there, where others made more of it than space and signs: of an unfinished
+   * one a formatter makes what was never meant. Null: it is none of these, or they changed what it says.
+   */
+  #lineAround(caret: number): Held | null {
+    const { before, after } = this;
+    const lineEnd = before.indexOf('\n', caret);
+    const [from, to] = [before.lastIndexOf('\n', caret - 1) + 1, lineEnd < 0 ? before.length : lineEnd];
+    const first = this.#old.findIndex(({ start }) => start >= from);
+    const last = this.#old.findLastIndex(({ end }) => end <= to);
+    if (first < 0 || last < first) return null;
+    const [begin, end] = [this.#counterpart(first, false), this.#counterpart(last + 1, true)];
+    const mine = this.#old.slice(first, last + 1);
+    const theirs = this.#now.slice(begin, end);
+    // What was opened in the line is closed behind it.
+    for (let open = depthOf(theirs) - depthOf(mine); open > 0; open--) {
+      const next = this.#now[begin + theirs.length];
+      if (!next || !CLOSES.test(next.word)) return null;
+      theirs.push(next);
+    }
+    if (depthOf(theirs) !== depthOf(mine) || saidIn(theirs) !== saidIn(mine)) return null;
+    const [start, behind] = [theirs[0]!.start, theirs.at(-1)!.end];
+    const gap = after.slice(behind, this.#now[begin + theirs.length]?.start);
+    const isJoined = lineEnd >= 0 && this.#old[last + 1] && !gap.includes('\n');
+    const isSame = theirs.length === mine.length && theirs.every(({ word }, at) => word === mine[at]!.word);
+    if (isSame && !isJoined) return null;
+    const [sign] = /^[ \t]*[;,]?[ \t]*/.exec(gap)!;
+    const text = before.slice(mine[0]!.start, to) + (isJoined ? before.slice(to, this.#old[last + 1]!.start) : '');
+    return { start, end: behind + (isJoined ? gap : sign).length, text, caret: caret - mine[0]!.start };
+  }
+
+  placeOf(caret: number): Held {
+    const typed = this.#lineAround(caret);
+    if (typed) return typed;
+    const old = this.#old;
+    const next = old.findIndex(({ end }) => end > caret);
+    const at = next < 0 ? old.length : next;
+    const [last, first] = [this.#counterpart(at, true), this.#counterpart(at, false)];
+    const inside = old[at] && old[at].start < caret ? caret - old[at].start : 0;
+    if (inside > 0) {
+      const word = this.#now[first];
+      const start = word ? Math.min(word.start + inside, word.end) : this.after.length;
+      return { start, end: start, text: '', caret: 0 };
+    }
+    const start = this.#now[last - 1]?.end ?? 0;
+    const startOf = (word: number) => Math.max(start, this.#now[word]?.start ?? this.after.length);
+    // Brackets that the editor has closed by itself: whoever types them goes over them, where nothing lies between.
+    let closed = at;
+    for (let place = caret; old[closed]?.start === place && /[)\]}]/.test(old[closed]!.word); closed++) place++;
+    const closing = this.before.slice(caret, caret + closed - at);
+    const left = this.before.slice(old[at - 1]?.end ?? 0, caret);
+    const right = this.before.slice(caret + closing.length, old[closed]?.start ?? this.before.length);
+    const isAtEnd = right.includes('\n') || !old[closed];
+    const between = this.after.slice(start, startOf(first));
+    const isGone = at > 0 && this.#isGone(at - 1);
+    const isBefore = !isAtEnd && !closing;
+    if (isBefore || isGone || WORD.test(between)) {
+      const stand = (behind: number, text = '') => ({
+        start: start + behind,
+        end: start + behind,
+        text,
+        caret: text.length,
+      });
+      if (at > 0 && !left.includes('\n')) return stand(Math.min(left.length, /^[ \t]*/.exec(between)![0].length));
+      const below = Math.max(0, between.length - (closing ? 0 : right.length));
+      if (isBefore || isGone) return stand(below);
+      // Others wrote beside the line in which somebody is about to type, or in it: it stays his.
+      if (between.startsWith(`${left}\n`)) return stand(left.length);
+      if (between.endsWith(left + right)) return stand(below);
+      return stand(/^[;,]*/.exec(between)![0].length, left);
+    }
+    const end = startOf(this.#counterpart(closed, false));
+    const behind = closing
+      ? this.after.slice(this.#now[this.#counterpart(closed, true) - 1]?.end ?? start, end)
+      : between;
+    // A line that others put behind one that is not finished yet stays below it.
+    const isJoined = isAtEnd && old[closed] && !behind.includes('\n');
+    const rest = isJoined ? right : isAtEnd ? behind.replace(/^[ \t]*[;,]?/, '') : behind;
+    if (!left.includes('\n')) return { start, end, text: left + closing + rest, caret: left.length };
+    const signs = /[^\s;,]/.test(between);
+    const body = left.indexOf('\n');
+    const line = between.lastIndexOf('\n');
+    const [above, below] = signs
+      ? [between.slice(0, Math.max(0, line)).trimEnd(), between.slice(line + 1).trimStart()]
+      : [/^[;,]*/.exec(between)![0], ''];
+    const head = above || (left.slice(0, body).includes(',') ? ',' : '');
+    const text = head + left.slice(body) + (closing ? below + closing + rest : right + below);
+    return { start, end, text, caret: head.length + left.length - body };
+  }
+
+  /** Whether nothing stands in the place of a word. */
+  #isGone(at: number): boolean {
+    return this.#changes.some(({ start, end, from, to }) => at >= start && at < end && from === to);
+  }
+}
