@@ -52,6 +52,8 @@ export interface GitOperations {
   gitShowFile(path: string, revision: '' | 'HEAD' | null): Promise<FileVersion | null>; // '' = index, null = on disk
   gitStoredFile(absolutePath: string, revision: string): Promise<Uint8Array | null>; // its bytes; '' = index
   gitStoredHash(absolutePath: string, revision: string): Promise<string | null>; // null: there is none
+  /** Whether a file holds what git put there, while git has what was saved there before. */
+  gitIsFromGit(path: string, saved: string): Promise<boolean>;
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
   gitConflictStages(path: string): Promise<ConflictStages>;
   gitRemoteAddresses(): Promise<[remote: string, address: string][]>;

@@ -10,6 +10,7 @@ import { abortOperation, continueOperation, end, rebaseSkip } from './continue-o
 import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
 import { conflictStages, fileAtCommit, showFile, storedFile, storedHash } from './file-versions.ts';
+import { isFromGit } from './from-git.ts';
 import { leftAt, standing } from './head-log.ts';
 import { commitEmail, remoteAddresses } from './identity.ts';
 import { indexEntries, restoreEntries } from './index-entries.ts';
@@ -125,6 +126,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitShowFile: reads(null, showFile),
     gitStoredFile: reads(null, storedFile),
     gitStoredHash: reads(null, storedHash),
+    gitIsFromGit: reads(false, isFromGit),
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
     gitConflictStages: reads({ base: null, ours: null, theirs: null, versions: [] }, conflictStages),
     gitRemoteAddresses: reads([], remoteAddresses),

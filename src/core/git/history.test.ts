@@ -177,3 +177,19 @@ test('blame reads authors that were written down in another alphabet', async () 
     expect(await git.gitLog(1)).toMatchObject([{ author: 'Zoë', subject: 'Größe' }]);
   }
 });
+
+test('what a branch has in a file is git’s, and nothing is lost with what was committed there before', async () => {
+  const scratch = scratchRepository();
+  scratch.write('a', 'one\n');
+  scratch.commit('first');
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.write('a', 'two\n');
+  const isFromGit = async (saved: string) =>
+    (await core.gitOpen(scratch.root)).gitIsFromGit(join(scratch.root, 'a'), saved);
+  expect(await isFromGit('two\n')).toBe(false);
+  scratch.commit('second');
+  scratch.git('switch', '--quiet', 'main');
+  expect([await isFromGit('two\n'), await isFromGit('three\n')]).toEqual([true, false]);
+  scratch.write('a', 'one\nby a formatter\n');
+  expect(await isFromGit('two\n')).toBe(false);
+});

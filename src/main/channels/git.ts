@@ -78,6 +78,7 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
       const meant = { amend: isOn(amend), ...seen, staged: Array.isArray(staged) ? textsOf(staged) : null };
       return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', meant);
     },
+    isFromGit: pass('gitIsFromGit'),
     lastCommitMessage: pass('gitLastCommitMessage'),
     branches: pass('gitBranches'),
     checkout: pass('gitCheckout'),

@@ -33,6 +33,8 @@ interface EditedText {
   show(text: string): void;
   /** Adds to its end what others added there behind so many letters; false when only the whole can be shown. */
   append(text: string, behind: number): boolean;
+  /** Whether git wrote what the file holds now, and has what was saved there before. */
+  isFromGit(saved: string): Promise<boolean>;
   /** Has the document follow its worktree, if somebody has moved that; false when it cannot be told yet. */
   follow(record: string | undefined): Promise<boolean>;
 }
@@ -236,11 +238,16 @@ export class FileOnDisk {
       tab.place.path = place.path;
       this.forgetPast();
     }
-    this.text.flush();
     const found = file.content!;
     const heard = this.#withoutBrought(found);
     const theirs = heard ?? found;
-    const base = heard === null ? this.#beginningOf(found, file.stamp) : tab.baseline;
+    let base = heard === null ? this.#beginningOf(found, file.stamp) : tab.baseline;
+    // A text without our last words is then that of another branch, and not the work of somebody who had not read them.
+    if (base !== tab.baseline && (await this.text.isFromGit(tab.baseline))) {
+      this.forgetPast();
+      base = tab.baseline;
+    }
+    this.text.flush();
     this.#known.add(file.stamp.hash);
     const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, meeting) : theirs;
     this.#brought = null;

@@ -210,6 +210,7 @@ export class Saving {
         flush: () => this.flushBuffer(tab.id),
         show: (text) => this.#showIn(tab, (open) => open.replace(text)),
         append: (text, behind) => this.#showIn(tab, (open) => open.append(text, behind)) ?? true,
+        isFromGit: (saved) => this.folder.here.git.isFromGit(tab.path, saved).catch(() => false),
         follow: (record) => this.worktrees.findMoved(tab.path, record),
       });
     this.#files.set(tab, file);

@@ -8,7 +8,7 @@ import { troubleOf } from './trouble.ts';
 import type { Checkout } from '../git/checkout.svelte.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { readText } from '../state/storage.ts';
-import { newApp } from '../state/testing.ts';
+import { newApp, useBridge } from '../state/testing.ts';
 
 // Also the print of a text is the text.
 vi.mock('../../shared/typed-text.ts', async (original) => ({
@@ -487,6 +487,18 @@ test('of what git has, nothing comes into the text of another branch, however so
     writeOutside(path, 'their branch\ntext');
     await later(2_000);
     expect(file!.text().includes('my words')).toBe(isIgnored);
+  }
+});
+
+test('who commits and goes to another branch in one go finds no word of it there', async () => {
+  const [a] = await open('/a');
+  for (const isFromGit of [true, false]) {
+    useBridge({ ...bridge, git: { isFromGit: async () => isFromGit } });
+    a!.type('\nmy words stand here');
+    await later(1_100);
+    writeOutside('/a', `their branch\ntext ${isFromGit}`);
+    await later(2_000);
+    expect(a!.text().includes('my words')).toBe(!isFromGit);
   }
 });
 

@@ -55,6 +55,8 @@ export const git = {
         staged?: string[],
       ) => Outcome<{ output: string } & Made>
     >('git:commit'),
+  /** Whether a file holds what git put there, while git has what was saved there before. */
+  isFromGit: request<(path: string, saved: string) => boolean>('git:isFromGit'),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
   branches: request<() => BranchInfo[]>('git:branches'),
   checkout: request<(ref: Ref) => Switched>('git:checkout'),
