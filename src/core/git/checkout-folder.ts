@@ -25,6 +25,16 @@ export function checkoutFolder(path: string): string | null {
   }
 }
 
+/**
+ * What the checkout that holds a path is known by while its folder is renamed; null where none does, or the disk does not
+ * tell. An inode's number is given again, but not with the same time.
+ */
+export function checkoutAround(path: string): { top: string; id: string } | null {
+  const top = checkoutFolder(path);
+  const found = top === null ? undefined : statSync(join(top, '.git'), { throwIfNoEntry: false });
+  return top !== null && found?.birthtimeMs ? { top, id: `${found.ino} ${found.birthtimeMs}` } : null;
+}
+
 /** Where git keeps a checkout's HEAD and index: in its ".git", or where a file of that name leads. */
 export function gitFolderOf(checkout: string): string {
   const beside = join(checkout, '.git');

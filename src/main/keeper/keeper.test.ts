@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -133,6 +133,24 @@ test('what was written in a worktree follows it, and is not for another that sta
     await home.files.begin(removed, '', [[0, 0, 'our ']], 'text');
     endAll(folder);
   }
+});
+
+test('what was written in a project whose folder was renamed is there in it, and in no copy of it', async () => {
+  const folder = profile();
+  const { root } = scratchRepository();
+  const [renamed, copy] = [`${root} renamed`, `${root} copy`];
+  const left = await open(folder);
+  await left.keep(`tarvik.commit.draft.${root}`, draft('Begun'));
+  await left.keep(`tarvik.merge:${root}/a.txt`, 'half');
+  endAll(folder);
+  cpSync(root, copy, { recursive: true });
+  renameSync(root, renamed);
+  const next = await open(folder);
+  expect(await next.comeTo(copy)).toEqual({});
+  const found = { [`tarvik.commit.draft.${renamed}`]: draft('Begun'), [`tarvik.merge:${renamed}/a.txt`]: 'half' };
+  expect(await next.comeTo(renamed)).toEqual(found);
+  endAll(folder);
+  expect(await (await open(folder)).comeTo(renamed)).toEqual(found);
 });
 
 test('what goes on in a worktree that was made anew is there at the next start', async () => {

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { fileStamps } from '../../core/files/documents.ts';
 import { failure } from '../../core/files/failure.ts';
 import {
+  checkoutAround,
   checkoutFolder,
   gitFolderOf,
   recordAt,
@@ -15,7 +16,7 @@ import { claimFolder, isFree } from '../../desktop/folder-lock.ts';
 import { whileLocked } from '../../desktop/lock.ts';
 import { messageOf } from '../../shared/outcome.ts';
 import { isPlace, joinTexts, pathIn, type Place, waits } from '../../shared/keeper.ts';
-import { inside } from '../../shared/paths.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { KeptVersion } from '../../shared/typed-text.ts';
 import { isRemoved, pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
@@ -32,7 +33,14 @@ const PATIENCE = 5_000;
 /** Until what the disk refused is tried again (ms). */
 const RETRY = 2_000;
 
-type Written = { place: Place; text: string; worktree: WorktreeMark | undefined };
+type CheckoutMark = NonNullable<ReturnType<typeof checkoutAround>>;
+type Written = {
+  place: Place;
+  text: string;
+  worktree?: WorktreeMark | undefined;
+  /** Where it is no linked worktree: git has no record of it, and only whoever opens it tells where it lies by now. */
+  checkout?: CheckoutMark | undefined;
+};
 
 /**
  * Has what people are writing and what is stored nowhere else yet, however this program or the page ends: a file for
@@ -103,24 +111,32 @@ export class Keeper {
       return inside(path, root) && checkoutFolder(dirname(path)) === checkout;
     };
     const found: Record<string, string> = {};
+    const here = checkoutAround(root);
     await this.#look(async () => {
       for (const folder of this.#ended()) {
-        for (const [place, text] of await this.#takeIn(folder, isMeant))
+        for (const [place, text] of await this.#takeIn(folder, isMeant, here))
           found[place] = joinTexts(place, found[place], text);
       }
     });
     return found;
   }
 
-  /** The folder itself stays: somebody else may be about to claim it. */
-  async #takeIn(folder: string, isMeant: (place: Place) => boolean): Promise<Map<Place, string>> {
+  /**
+   * The folder itself stays: somebody else may be about to claim it.
+   * @param here the checkout that it is for, which may have been renamed since
+   */
+  async #takeIn(
+    folder: string,
+    isMeant: (place: Place) => boolean,
+    here: CheckoutMark | null = null,
+  ): Promise<Map<Place, string>> {
     const found = new Map<Place, string>();
     for (const one of await textsIn(folder)) {
       if (one.worktree && isRemoved(one.worktree)) {
         await remove(folder, one.place);
         continue;
       }
-      const place = placeNow(one);
+      const place = placeNow(one, here);
       if (!isMeant(place)) continue;
       // What finds no room waits there for the next one who looks.
       const isHere = await this.#bring(folder, one, place).then(
@@ -248,7 +264,8 @@ export class Keeper {
     const unfinished = join(this.#folder, nameOf(place) + UNFINISHED);
     const { path } = pathIn(place) ?? {};
     const worktree = path === undefined ? undefined : (worktreeAround(path) ?? undefined);
-    await writeFile(unfinished, JSON.stringify({ place, text, worktree } satisfies Written), { mode: 0o600 });
+    const checkout = path === undefined || worktree ? undefined : (checkoutAround(path) ?? undefined);
+    await writeFile(unfinished, JSON.stringify({ place, text, worktree, checkout } satisfies Written), { mode: 0o600 });
     const file = join(this.#folder, nameOf(place) + ENDING);
     await rename(unfinished, file);
     bringToDisk(file);
@@ -266,8 +283,8 @@ async function textsIn(folder: string): Promise<Written[]> {
   const texts: Written[] = [];
   for (const name of (await readdir(folder)).filter((name) => name.endsWith(ENDING))) {
     try {
-      const { place, text, worktree } = JSON.parse(await readFile(join(folder, name), 'utf8'));
-      if (isPlace(place) && typeof text === 'string') texts.push({ place, text, worktree });
+      const { place, text, worktree, checkout } = JSON.parse(await readFile(join(folder, name), 'utf8'));
+      if (isPlace(place) && typeof text === 'string') texts.push({ place, text, worktree, checkout });
     } catch (error) {
       console.error(`What was being written in ${name} cannot be read:`, error);
     }
@@ -276,9 +293,11 @@ async function textsIn(folder: string): Promise<Written[]> {
 }
 
 /** Its checkout may have been moved since. */
-function placeNow({ place, worktree }: Written): Place {
+function placeNow({ place, worktree, checkout }: Written, here: CheckoutMark | null): Place {
   const { beginning, path } = pathIn(place) ?? {};
-  return beginning === undefined || path === undefined ? place : `${beginning}${pathNow(path, worktree)}`;
+  if (beginning === undefined || path === undefined) return place;
+  const isRenamed = checkout && checkout.id === here?.id && checkoutAround(checkout.top)?.id !== checkout.id;
+  return `${beginning}${isRenamed ? movedPath(path, checkout.top, here.top) : pathNow(path, worktree)}`;
 }
 
 /**
