@@ -1,11 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { recordId, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
+import { checkoutAround, recordId, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
 import { movedPath } from '../../shared/paths.ts';
 
 /** The linked worktree in which something was written: git knows it by its record, wherever it goes. */
 export type WorktreeMark = NonNullable<ReturnType<typeof worktreeAround>>;
+
+/** Any other checkout: no record tells where it lies by now, only whoever comes to it. */
+export type CheckoutMark = NonNullable<ReturnType<typeof checkoutAround>>;
 
 /** git moves a folder first, and notes it then: on a busy machine that takes a while (ms). */
 const MOVING_MS = 200;
@@ -41,6 +44,12 @@ export function pathNow(path: string, mark: WorktreeMark | undefined): string {
   // With its disk the repository comes back, too.
   const isReplaced = existsSync(top) && (existsSync(record) || worktreeRecord(top) !== record);
   return isReplaced ? movedPath(path, top, `${top} (removed)`) : path;
+}
+
+/** What a path of then is called now, if it lay in the checkout that somebody has come to, and that was renamed since. */
+export function renamedPath(here: CheckoutMark | null, path: string, mark: CheckoutMark | undefined): string {
+  const isRenamed = mark && mark.id === here?.id && checkoutAround(mark.top)?.id !== mark.id;
+  return isRenamed ? movedPath(path, mark.top, here.top) : path;
 }
 
 /** Whether nobody can come back to it: its repository is there, and does not have it any more. */

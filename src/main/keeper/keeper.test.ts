@@ -142,6 +142,8 @@ test('what was written in a project whose folder was renamed is there in it, and
   const left = await open(folder);
   await left.keep(`tarvik.commit.draft.${root}`, draft('Begun'));
   await left.keep(`tarvik.merge:${root}/a.txt`, 'half');
+  writeFileSync(join(root, 'a.txt'), 'text');
+  await left.files.begin(join(root, 'a.txt'), '', [[0, 0, 'my ']], 'text');
   endAll(folder);
   cpSync(root, copy, { recursive: true });
   renameSync(root, renamed);
@@ -149,8 +151,11 @@ test('what was written in a project whose folder was renamed is there in it, and
   expect(await next.comeTo(copy)).toEqual({});
   const found = { [`tarvik.commit.draft.${renamed}`]: draft('Begun'), [`tarvik.merge:${renamed}/a.txt`]: 'half' };
   expect(await next.comeTo(renamed)).toEqual(found);
+  expect(await next.typedFiles(renamed)).toEqual([join(renamed, 'a.txt')]);
   endAll(folder);
-  expect(await (await open(folder)).comeTo(renamed)).toEqual(found);
+  const last = await open(folder);
+  expect(await last.comeTo(renamed)).toEqual(found);
+  expect(await last.versions(join(renamed, 'a.txt'))).toMatchObject([{ content: 'my text' }]);
 });
 
 test('what goes on in a worktree that was made anew is there at the next start', async () => {

@@ -16,10 +16,10 @@ import { claimFolder, isFree } from '../../desktop/folder-lock.ts';
 import { whileLocked } from '../../desktop/lock.ts';
 import { messageOf } from '../../shared/outcome.ts';
 import { isPlace, joinTexts, pathIn, type Place, waits } from '../../shared/keeper.ts';
-import { inside, movedPath } from '../../shared/paths.ts';
+import { inside } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { KeptVersion } from '../../shared/typed-text.ts';
-import { isRemoved, pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
+import { type CheckoutMark, isRemoved, pathNow, renamedPath, type WorktreeMark } from '../folder/worktree-mark.ts';
 import { bringToDisk } from './to-disk.ts';
 import { TypedFiles } from './typed-files.ts';
 
@@ -33,12 +33,10 @@ const PATIENCE = 5_000;
 /** Until what the disk refused is tried again (ms). */
 const RETRY = 2_000;
 
-type CheckoutMark = NonNullable<ReturnType<typeof checkoutAround>>;
 type Written = {
   place: Place;
   text: string;
   worktree?: WorktreeMark | undefined;
-  /** Where it is no linked worktree: git has no record of it, and only whoever opens it tells where it lies by now. */
   checkout?: CheckoutMark | undefined;
 };
 
@@ -173,13 +171,13 @@ export class Keeper {
       if (inside(path, top)) return recordAt(path) === record;
       const [parent] = await fileStamps([dirname(path)]);
       return !parent!.exists && !parent!.isAway && (!worktree || (await isFor(top, worktree)));
-    });
+    }, checkoutAround(root));
     return this.files.paths;
   }
 
   /** What was typed into a file and is not in it, the oldest first. */
   async versions(path: string): Promise<KeptVersion[]> {
-    await this.#bringTyped((one) => one === path);
+    await this.#bringTyped((one) => one === path, checkoutAround(path));
     return this.files.versions(path);
   }
 
@@ -191,11 +189,11 @@ export class Keeper {
   }
 
   /** What cannot be brought now waits where it is. */
-  async #bringTyped(isMeant: Parameters<TypedFiles['takeIn']>[1]): Promise<void> {
+  async #bringTyped(isMeant: Parameters<TypedFiles['takeIn']>[1], here?: CheckoutMark | null): Promise<void> {
     try {
       if (this.#ended().length === 0) return;
       await this.#look(async () => {
-        for (const folder of this.#ended()) await this.files.takeIn(folder, isMeant);
+        for (const folder of this.#ended()) await this.files.takeIn(folder, isMeant, here);
       });
     } catch (error) {
       console.error('What another window has left could not be looked for:', error);
@@ -264,7 +262,7 @@ export class Keeper {
     const unfinished = join(this.#folder, nameOf(place) + UNFINISHED);
     const { path } = pathIn(place) ?? {};
     const worktree = path === undefined ? undefined : (worktreeAround(path) ?? undefined);
-    const checkout = path === undefined || worktree ? undefined : (checkoutAround(path) ?? undefined);
+    const checkout = path === undefined ? undefined : (checkoutAround(path) ?? undefined);
     await writeFile(unfinished, JSON.stringify({ place, text, worktree, checkout } satisfies Written), { mode: 0o600 });
     const file = join(this.#folder, nameOf(place) + ENDING);
     await rename(unfinished, file);
@@ -296,8 +294,7 @@ async function textsIn(folder: string): Promise<Written[]> {
 function placeNow({ place, worktree, checkout }: Written, here: CheckoutMark | null): Place {
   const { beginning, path } = pathIn(place) ?? {};
   if (beginning === undefined || path === undefined) return place;
-  const isRenamed = checkout && checkout.id === here?.id && checkoutAround(checkout.top)?.id !== checkout.id;
-  return `${beginning}${isRenamed ? movedPath(path, checkout.top, here.top) : pathNow(path, worktree)}`;
+  return `${beginning}${worktree ? pathNow(path, worktree) : renamedPath(here, path, checkout)}`;
 }
 
 /**

@@ -6,13 +6,13 @@ import { clearBrokenSaves, readFile as readDocument } from '../../core/files/doc
 import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
 import { failure } from '../../core/files/failure.ts';
 import { otherPlace } from '../../core/files/places.ts';
-import { worktreeAround } from '../../core/git/checkout-folder.ts';
+import { checkoutAround, worktreeAround } from '../../core/git/checkout-folder.ts';
 import { type FilePlace, movedPlace, type Saved, type TextStamp } from '../../shared/files.ts';
 import { DiskForm } from '../../shared/disk-form.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import { isTyped, type KeptVersion, printOf, type Typed, versionOf } from '../../shared/typed-text.ts';
-import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
+import { type CheckoutMark, pathNow, renamedPath, type WorktreeMark } from '../folder/worktree-mark.ts';
 import { bringToDisk } from './to-disk.ts';
 
 const ENDING = '.typed';
@@ -26,6 +26,8 @@ type Head = {
   place?: FilePlace | undefined;
   /** The linked worktree in which it lay then. */
   worktree?: WorktreeMark | undefined;
+  /** The checkout: any other than a linked worktree is found by it. */
+  checkout?: CheckoutMark | undefined;
   /** Of that text, as the file had it. */
   hash: string;
   /** The records that it takes the place of. */
@@ -81,9 +83,10 @@ export class TypedFiles {
   async takeIn(
     folder: string,
     isMeant: (path: string, worktree: WorktreeMark | undefined) => boolean | Promise<boolean>,
+    here: CheckoutMark | null = null,
   ): Promise<void> {
     for (const kept of await recordsIn(folder)) {
-      const hasMoved = follow(kept);
+      const hasMoved = follow(kept, here);
       if (!(await isMeant(kept.path, kept.worktree))) continue;
       await this.#mend(kept).catch(console.error);
       const taking = this.#turns.next(async () => {
@@ -137,6 +140,7 @@ export class TypedFiles {
         path,
         place,
         worktree: markOf(path, before.at(-1)?.worktree),
+        checkout: checkoutAround(path) ?? before.at(-1)?.checkout,
         hash,
         instead: before.flatMap(namesOf),
         typed,
@@ -250,6 +254,7 @@ export class TypedFiles {
             path: there,
             place: place && movedPlace(place, path, from, to),
             worktree: markOf(there, worktree && { ...worktree, top: movedPath(worktree.top, from, to) }),
+            checkout: checkoutAround(there) ?? undefined,
           });
         }
         this.#kept.delete(path);
@@ -307,11 +312,12 @@ export class TypedFiles {
 
   /** Whenever it is broken off, there is the old one or the new one. */
   async #write(kept: Kept): Promise<void> {
-    const { name, path, place, worktree, hash, instead, typed, baseline } = kept;
+    const { name, path, place, worktree, checkout, hash, instead, typed, baseline } = kept;
     const [text, file] = [BASELINE, ENDING].map((ending) => join(this.#folder, name + ending)) as [string, string];
     try {
       if (baseline) await writeFile(text, baseline, { mode: 0o600 });
-      const record = JSON.stringify({ path, place, worktree, hash, instead } satisfies Head) + '\n' + lineOf(typed);
+      const record =
+        JSON.stringify({ path, place, worktree, checkout, hash, instead } satisfies Head) + '\n' + lineOf(typed);
       await writeFile(file + UNFINISHED, record, { mode: 0o600 });
       await rename(file + UNFINISHED, file);
     } catch (error) {
@@ -379,16 +385,17 @@ async function recordsIn(folder: string): Promise<Kept[]> {
   return wanted;
 }
 
-/** Its worktree may have been moved since: answers whether it has. */
-function follow(kept: Kept): boolean {
-  const { path, place, worktree } = kept;
-  const now = pathNow(path, worktree);
-  if (!worktree || now === path) return false;
-  const top = now.slice(0, now.length - (path.length - worktree.top.length));
+/** Its checkout may have been moved since: answers whether it has. */
+function follow(kept: Kept, here: CheckoutMark | null = null): boolean {
+  const { path, place, worktree, checkout } = kept;
+  const before = worktree ?? checkout;
+  const now = worktree ? pathNow(path, worktree) : renamedPath(here, path, checkout);
+  if (!before || now === path) return false;
+  const top = now.slice(0, now.length - (path.length - before.top.length));
   Object.assign(kept, {
     path: now,
-    place: place && movedPlace(place, path, worktree.top, top),
-    worktree: { ...worktree, top },
+    place: place && movedPlace(place, path, before.top, top),
+    [worktree ? 'worktree' : 'checkout']: { ...before, top },
   });
   return true;
 }
@@ -398,13 +405,13 @@ async function readKept(folder: string, name: string): Promise<Kept | null> {
   const [head = '', ...lines] = (await readFile(join(folder, name + ENDING), 'utf8')).split('\n');
   const typed: Typed[] = [];
   try {
-    const { path, place, worktree, hash, instead } = JSON.parse(head) as Head;
+    const { path, place, worktree, checkout, hash, instead } = JSON.parse(head) as Head;
     for (const line of lines) {
       const entries = entriesIn(line);
       if (!entries) break;
       typed.push(...entries);
     }
-    return { name, folder, path, place, worktree, hash, instead, typed };
+    return { name, folder, path, place, worktree, checkout, hash, instead, typed };
   } catch (error) {
     console.error(`What was typed into a file cannot be read (${name}):`, error);
     return null;
