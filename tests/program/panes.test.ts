@@ -57,12 +57,12 @@ test('tabs and seams go where the mouse takes them, and stay there', async () =>
   // In a narrow pane only the first row of tabs makes room for the buttons over its end.
   const rows = () =>
     page.locator('.tab').evaluateAll((tabs) => tabs.map((tab) => Math.round(tab.getBoundingClientRect().top / 36)));
-  const bar = page.locator('.pane .bar');
-  await bar.evaluate((bar) => {
-    (bar as HTMLElement).style.width = `${bar.querySelector<HTMLElement>('.pane-actions')!.offsetWidth + 160}px`;
+  const pane = page.locator('.pane');
+  await pane.evaluate((pane) => {
+    (pane as HTMLElement).style.maxWidth = `${pane.querySelector<HTMLElement>('.pane-actions')!.offsetWidth + 160}px`;
   });
   await expect.poll(rows).toEqual([1, 2, 2]);
-  await bar.evaluate((bar) => (bar as HTMLElement).style.removeProperty('width'));
+  await pane.evaluate((pane) => (pane as HTMLElement).style.removeProperty('max-width'));
   await expect.poll(rows).toEqual([1, 1, 1]);
   expect(await page.getByTitle('All Tabs', { exact: true }).count()).toBe(0);
 

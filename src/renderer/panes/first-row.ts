@@ -121,14 +121,20 @@ export const makeRoom = (hide: (some: boolean) => void) => (strip: HTMLElement) 
     fit();
   }
 
-  const sizes = new ResizeObserver(fit);
-  const observe = () => [strip, buttons, ...tabsIn()].forEach((element) => sizes.observe(element));
+  const pane = new ResizeObserver(fit);
+  pane.observe(bar.parentElement!);
+  // What is fitted may change them again, which the browser takes for an endless loop within one frame.
+  const names = new ResizeObserver(() => requestAnimationFrame(fit));
+  const observe = () => [buttons, ...tabsIn()].forEach((element) => names.observe(element));
   observe();
-  const tabs = new MutationObserver(observe);
+  const tabs = new MutationObserver(() => {
+    observe();
+    fit();
+  });
   tabs.observe(strip.querySelector('.list')!, { childList: true });
   const front = new MutationObserver(showFront);
   front.observe(strip, { attributeFilter: ['aria-selected'], subtree: true });
   strip.onwheel = () => (isScrolled = true);
   strip.onmouseleave = () => isScrolled && fitAnew();
-  return () => [sizes, tabs, front].forEach((observer) => observer.disconnect());
+  return () => [pane, names, tabs, front].forEach((observer) => observer.disconnect());
 };
