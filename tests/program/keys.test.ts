@@ -127,6 +127,25 @@ test('what is typed for several files on their way arrives in each of them', asy
   await expect.poll(text).toMatch(/^first\s+word\slate$/);
 });
 
+test('a letter that was begun with a dead key while its file was on its way is ended in it', async () => {
+  const text = page.locator('.view-lines');
+  writeFileSync(join(program.options.folder!, 'soon.txt'), ' soon');
+  await page.keyboard.press('Control+Shift+N');
+  await page.getByPlaceholder('Search files by name').fill('soon.txt');
+  await page.getByRole('option', { name: 'soon.txt' }).waitFor();
+  program.process.kill('SIGSTOP');
+  const keyboard = await page.context().newCDPSession(page);
+  try {
+    await page.keyboard.type('\ncaf');
+    await keyboard.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
+  } finally {
+    program.process.kill('SIGCONT');
+  }
+  await text.getByText('soon').waitFor();
+  await keyboard.send('Input.insertText', { text: 'é' });
+  await expect.poll(() => text.innerText()).toBe('café\xa0soon');
+});
+
 test('who goes on typing in front of a picture does not open it as text', async () => {
   await page.keyboard.press('Control+Shift+N');
   await page.keyboard.type('drawing.svg\n');

@@ -59,7 +59,7 @@ export class Documents {
   /** A place that the editor shows as soon as it has that document in front of the focused pane. */
   pendingReveal = $state.raw<{ tabId: string; target: Reveal } | null>(null);
   /** By document, what is typed for a file on its way: whoever has chosen one goes on at once, perhaps to the next. */
-  readonly ahead = new SvelteMap<string, { typed: string }>();
+  readonly ahead = new SvelteMap<string, { typed: string; isComposing?: boolean }>();
   /** Set by the editor whose selection changed last; asked only when somebody wants the text, which may be long. */
   readSelection: () => string = () => '';
   recentFiles = $state<string[]>([]);
