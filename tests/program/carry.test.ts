@@ -110,7 +110,7 @@ test('a conversation goes from a shell into a chat, into a new worktree, through
   await took('Four');
   await page.getByTitle('Chats', { exact: true }).click();
   await page.getByText('Continuing in login').waitFor();
-  expect(await bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four']);
+  await expect.poll(() => bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four']);
   await page.getByRole('button', { name: 'Open', exact: true }).click();
 
   await page.locator('.xterm.focus').waitFor();

@@ -58,9 +58,15 @@ test('what one types while the first folder is being opened is for its shell', a
   writeFileSync(join(root, 'git'), git, { mode: 0o755 });
   const { page } = await startProgram({ folder: root, env: { PATH: `${root}:${process.env['PATH']}` } });
   await page.locator('.workbench').waitFor();
-  await page.keyboard.type('all from the first letter on');
+  await page.keyboard.type('echo all from the first letter on >said');
   writeFileSync(letCome, '');
-  await page.locator('.xterm-rows', { hasText: 'all from the first letter on' }).waitFor();
+  // On a busy machine the prompt may come in the middle of it.
+  await page.locator('.xterm-helper-textarea:focus').waitFor();
+  const said = async () => {
+    await page.keyboard.press('Enter');
+    return existsSync(join(root, 'said')) && readFileSync(join(root, 'said'), 'utf8');
+  };
+  await expect.poll(said).toBe('all from the first letter on\n');
 });
 
 test('a program killed while it writes its lists leaves whole ones', async () => {
