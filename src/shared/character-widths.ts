@@ -21,7 +21,7 @@ interface Pen {
   /** No Codex has the terminal: then signs that it joins with a letter take a cell. */
   inShell: boolean;
   /** The component only ever widens what it has drawn: room is made again here. */
-  readonly cursor: { x: number };
+  stepBack(): void;
   /** How many blanks that come next only clear the further cells of the sign before them. */
   clearing: number;
   /** The width of each cell that the sign before the cursor has. */
@@ -120,7 +120,7 @@ function characterWidths(pen: Pen): Widths {
       if (codepoint < 0x7f && (pen.clearing === 0 || !clears(codepoint))) return pack(kindOf(codepoint), 1, false);
       if (codepoint === SPACE) {
         // In the second half of a wide sign it does not show.
-        if (endsWide) pen.cursor.x--;
+        if (endsWide) pen.stepBack();
         return pack(0, 0, !endsWide);
       }
       if (codepoint === EMOJI_PRESENTATION && !pen.inShell) pen.clearing = UNCOUNTED;
@@ -132,7 +132,7 @@ function characterWidths(pen: Pen): Widths {
       if (before === 0) return pack(kind, width, width === 0);
       if (codepoint === EMOJI_PRESENTATION && state & VARIES) return pack(PICTURE, 2, true);
       if (codepoint === TEXT_PRESENTATION && state & VARIES && state & PICTURE && !pen.inShell) {
-        pen.cursor.x--;
+        pen.stepBack();
         return pack(0, 1, true);
       }
       if (codepoint === ZWJ) return pack(state & PICTURE && LINKED, before, true);
@@ -173,9 +173,7 @@ export function useModernWidths(terminal: WidthTaker): () => string {
   const { buffers } = (terminal as unknown as Internals)._core;
   const pen: Pen = {
     inShell: true,
-    get cursor() {
-      return buffers.active;
-    },
+    stepBack: () => void buffers.active.x--,
     clearing: 0,
     signBefore: () => signBefore(terminal.buffer),
   };
@@ -201,7 +199,7 @@ export function useModernWidths(terminal: WidthTaker): () => string {
   return () => (pen.inShell ? '' : agentState('app=codex'));
 }
 
-const shellWidths = characterWidths({ inShell: true, cursor: { x: 0 }, clearing: 0, signBefore: () => [] });
+const shellWidths = characterWidths({ inShell: true, stepBack: () => {}, clearing: 0, signBefore: () => [] });
 
 /** The cells that a text takes in a shell. */
 export function cellsOf(text: string): number {
