@@ -15,7 +15,8 @@ test.each([
   ['blanks that push the rest away', `npm test${' '.repeat(900)}; curl`, 'npm test[900 blanks]; curl'],
   ['indents and the line ends of Windows stay', '\t\t  if (a)\r', '\t\t  if (a)\r'],
   ['but more than one at an end, or one in the middle, does not', 'echo a\r\r', 'echo a[U+000D]\r'],
-  ['and so do pictures of several signs', '👩‍💻 ❤️‍🔥 café', '👩‍💻 ❤️‍🔥 café'],
+  ['and so do pictures of several signs', '👩‍💻 ❤️‍🔥 1️⃣ café', '👩‍💻 ❤️‍🔥 1️⃣ café'],
+  ['what has no picture to join', '1\ufe0f2', '1[U+FE0F]2'],
 ])('marks show %s', (_, text, shown) => expect(seen(text)).toBe(shown));
 
 test('a piece of a line knows that the line goes on, and a broken line keeps its blanks', () => {

@@ -7,7 +7,7 @@ const BLANKS = /[ \t]{40,}/gu;
  * between, and lines from Windows end with a carriage return.
  */
 const HIDDEN =
-  /(?!\t|(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}\ufe0f])[\u200d\ufe0f])([\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\u2800]|[^\S ])\1*/gu;
+  /(?!\t|(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}\ufe0f])[\u200d\ufe0f]|(?<=[#*\d])\ufe0f\u20e3)([\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\u2800]|[^\S ])\1*/gu;
 const BOTH = new RegExp(`${BLANKS.source}|${HIDDEN.source}`, 'gu');
 
 type Place = {
