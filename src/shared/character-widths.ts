@@ -4,6 +4,7 @@ import { MEASURED } from './codex-widths.ts';
 interface WidthTaker {
   buffer: { active: { cursorX: number; cursorY: number; baseY: number; getLine(row: number): Row | undefined } };
   unicode: { register(widths: Widths): void; activeVersion: string };
+  onLineFeed(heard: () => void): unknown;
   parser: {
     registerOscHandler(command: number, heard: (text: string) => boolean): unknown;
     registerCsiHandler(sequence: { prefix?: string; final: string }, heard: (modes: unknown[]) => boolean): unknown;
@@ -20,6 +21,8 @@ type Internals = { _core: { buffers: { active: { x: number } } } };
 interface Pen {
   /** No Codex has the terminal: then signs that it joins with a letter take a cell. */
   inShell: boolean;
+  /** It draws cells at places that it names. What comes in lines is text, with all its blanks. */
+  drawsCells: boolean;
   /** The component only ever widens what it has drawn: room is made again here. */
   stepBack(): void;
   /** How many blanks that come next only clear the further cells of the sign before them. */
@@ -123,7 +126,7 @@ function characterWidths(pen: Pen): Widths {
         if (endsWide) pen.stepBack();
         return pack(0, 0, !endsWide);
       }
-      if (codepoint === EMOJI_PRESENTATION && !pen.inShell) pen.clearing = UNCOUNTED;
+      if (codepoint === EMOJI_PRESENTATION && pen.drawsCells && !pen.inShell) pen.clearing = UNCOUNTED;
       const kind = kindNow(codepoint);
       const width = kind & WIDTH;
       const before = widthOf(preceding);
@@ -173,6 +176,7 @@ export function useModernWidths(terminal: WidthTaker): () => string {
   const { buffers } = (terminal as unknown as Internals)._core;
   const pen: Pen = {
     inShell: true,
+    drawsCells: false,
     stepBack: () => void buffers.active.x--,
     clearing: 0,
     signBefore: () => signBefore(terminal.buffer),
@@ -187,8 +191,13 @@ export function useModernWidths(terminal: WidthTaker): () => string {
     return false;
   });
   parser.registerCsiHandler({ final: 'H' }, () => {
+    pen.drawsCells = true;
     pen.clearing = 0;
     return false;
+  });
+  terminal.onLineFeed(() => {
+    pen.drawsCells = false;
+    pen.clearing = 0;
   });
   parser.registerEscHandler({ final: 'c' }, () => {
     pen.inShell = true;
@@ -199,7 +208,13 @@ export function useModernWidths(terminal: WidthTaker): () => string {
   return () => (pen.inShell ? '' : agentState('app=codex'));
 }
 
-const shellWidths = characterWidths({ inShell: true, stepBack: () => {}, clearing: 0, signBefore: () => [] });
+const shellWidths = characterWidths({
+  inShell: true,
+  drawsCells: false,
+  stepBack: () => {},
+  clearing: 0,
+  signBefore: () => [],
+});
 
 /** The cells that a text takes in a shell. */
 export function cellsOf(text: string): number {

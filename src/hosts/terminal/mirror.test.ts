@@ -116,9 +116,11 @@ test('a command with emoji stands there whole where Codex draws it over other wo
   const mirror = new Mirror(80, 24, quiet);
   // It writes nothing anew that stands there already.
   const drawn = '$ echo one two four and so on\x1b[1;8H"❤️\x1b[39m \x1b[32m🏳️‍🌈 ";sh<x;';
-  for (const text of CODEX + drawn) mirror.write(text);
-  const [row] = (await mirror.screen()).lines;
-  expect(row!.trim()).toBe('$ echo "❤️🏳️‍🌈";sh<x; and so on');
+  // What has been said is text to it, and scrolls away.
+  const said = '\r\nrm ❤️ x\r\n';
+  for (const text of CODEX + drawn + said) mirror.write(text);
+  const { lines } = await mirror.screen();
+  expect(lines.slice(0, 2).map((row) => row.trim())).toEqual(['$ echo "❤️🏳️‍🌈";sh<x; and so on', 'rm ❤️ x']);
 });
 
 test('a snapshot says once where a link leads, however long it is', async () => {
