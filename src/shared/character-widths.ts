@@ -2,7 +2,15 @@ import { MEASURED } from './codex-widths.ts';
 
 /** The part of the terminal component that takes width tables; the page's and the headless one both have it. */
 interface WidthTaker {
-  buffer: { active: { cursorX: number; cursorY: number; baseY: number; getLine(row: number): Row | undefined } };
+  buffer: {
+    active: {
+      cursorX: number;
+      cursorY: number;
+      baseY: number;
+      getLine(row: number): Row | undefined;
+      getNullCell(): Cell;
+    };
+  };
   unicode: { register(widths: Widths): void; activeVersion: string };
   onLineFeed(heard: () => void): unknown;
   parser: {
@@ -11,12 +19,22 @@ interface WidthTaker {
     registerEscHandler(sequence: { final: string }, heard: () => boolean): unknown;
   };
 }
+interface Cell {
+  getChars(): string;
+  getWidth(): number;
+}
 interface Row {
   translateToString(trimRight: boolean, from: number, to: number): string;
-  getCell(column: number): { getChars(): string; getWidth(): number } | undefined;
+  getCell(column: number): Cell | undefined;
 }
 /** What no part of the component's interface tells or changes; the tests fail when an upgrade moves it. */
-type Internals = { _core: { buffers: { active: { x: number } } } };
+type Internals = {
+  _core: { buffers: { active: { x: number; y: number; ybase: number; lines: { get(row: number): Line } } } };
+};
+interface Line {
+  loadCell(column: number, into: Cell): Cell;
+  setCell(column: number, cell: Cell): void;
+}
 /** Who draws in a terminal, and where. */
 interface Pen {
   /** No Codex has the terminal: then signs that it joins with a letter take a cell. */
@@ -25,6 +43,9 @@ interface Pen {
   drawsCells: boolean;
   /** The component only ever widens what it has drawn: room is made again here. */
   stepBack(): void;
+  /** A sign may give its second cell back: what stood there Codex does not write anew. */
+  keepNextCell(): void;
+  giveBackCell(): void;
   /** How many blanks that come next only clear the further cells of the sign before them. */
   clearing: number;
   /** The width of each cell that the sign before the cursor has. */
@@ -131,18 +152,22 @@ function characterWidths(pen: Pen): Widths {
       const width = kind & WIDTH;
       const before = widthOf(preceding);
       const state = stateOf(preceding);
+      const alone = () => {
+        if (width === 2 && !pen.inShell) pen.keepNextCell();
+        return pack(kind, width, width === 0);
+      };
       // One that stands by itself, as behind a change of colour, belongs to the cell before all the same.
-      if (before === 0) return pack(kind, width, width === 0);
+      if (before === 0) return alone();
       if (codepoint === EMOJI_PRESENTATION && state & VARIES) return pack(PICTURE, 2, true);
       if (codepoint === TEXT_PRESENTATION && state & VARIES && state & PICTURE && !pen.inShell) {
-        pen.stepBack();
+        pen.giveBackCell();
         return pack(0, 1, true);
       }
       if (codepoint === ZWJ) return pack(state & PICTURE && LINKED, before, true);
       if (kind & TONE && state & TAKES_TONE) return pack(PICTURE, 2, true);
       if (state & LINKED && kind & (PICTURE | VARIES)) return pack(kind, 2, true);
       if (kind & SECOND_VOWEL && state & VOWEL) return pack(kind, before, true);
-      return width === 0 ? pack(0, before, true) : pack(kind, width, false);
+      return width === 0 ? pack(0, before, true) : alone();
     },
   };
 }
@@ -174,10 +199,14 @@ const PASTE_MARKS = 2004;
  */
 export function useModernWidths(terminal: WidthTaker): () => string {
   const { buffers } = (terminal as unknown as Internals)._core;
+  const next = terminal.buffer.active.getNullCell();
+  const line = ({ lines, ybase, y } = buffers.active) => lines.get(ybase + y);
   const pen: Pen = {
     inShell: true,
     drawsCells: false,
     stepBack: () => void buffers.active.x--,
+    keepNextCell: () => void line().loadCell(buffers.active.x + 1, next),
+    giveBackCell: () => line().setCell(--buffers.active.x, next),
     clearing: 0,
     signBefore: () => signBefore(terminal.buffer),
   };
@@ -212,6 +241,8 @@ const shellWidths = characterWidths({
   inShell: true,
   drawsCells: false,
   stepBack: () => {},
+  keepNextCell: () => {},
+  giveBackCell: () => {},
   clearing: 0,
   signBefore: () => [],
 });

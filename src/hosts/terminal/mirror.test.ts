@@ -115,12 +115,12 @@ test.each([
 test('a command with emoji stands there whole where Codex draws it over other words', async () => {
   const mirror = new Mirror(80, 24, quiet);
   // It writes nothing anew that stands there already.
-  const drawn = '$ echo one two four and so on\x1b[1;8H"❤️\x1b[39m \x1b[32m🏳️‍🌈 ";sh<x;';
+  const drawn = '$ echo one two four and|so on\x1b[1;8H"❤️\x1b[39m \x1b[32m🏳️‍🌈 ";sh<x;\x1b[1;23H⌚\ufe0e';
   // What has been said is text to it, and scrolls away.
   const said = '\r\nrm ❤️ x\r\n';
   for (const text of CODEX + drawn + said) mirror.write(text);
   const { lines } = await mirror.screen();
-  expect(lines.slice(0, 2).map((row) => row.trim())).toEqual(['$ echo "❤️🏳️‍🌈";sh<x; and so on', 'rm ❤️ x']);
+  expect(lines.slice(0, 2).map((row) => row.trim())).toEqual(['$ echo "❤️🏳️‍🌈";sh<x; an⌚\ufe0e|so on', 'rm ❤️ x']);
 });
 
 test('a snapshot says once where a link leads, however long it is', async () => {
