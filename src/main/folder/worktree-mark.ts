@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { checkoutAround, recordId, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
@@ -7,7 +7,7 @@ import { movedPath } from '../../shared/paths.ts';
 /** The linked worktree in which something was written: git knows it by its record, wherever it goes. */
 export type WorktreeMark = NonNullable<ReturnType<typeof worktreeAround>>;
 
-/** Any other checkout: no record tells where it lies by now, only whoever comes to it. */
+/** Any other checkout: no record tells where it lies by now. */
 export type CheckoutMark = NonNullable<ReturnType<typeof checkoutAround>>;
 
 /** git moves a folder first, and notes it then: on a busy machine that takes a while (ms). */
@@ -46,10 +46,27 @@ export function pathNow(path: string, mark: WorktreeMark | undefined): string {
   return isReplaced ? movedPath(path, top, `${top} (removed)`) : path;
 }
 
-/** What a path of then is called now, if it lay in the checkout that somebody has come to, and that was renamed since. */
+/**
+ * What a path of then is called now, if its checkout was renamed since: that is the one that somebody has come to, or
+ * lies beside its old place.
+ */
 export function renamedPath(here: CheckoutMark | null, path: string, mark: CheckoutMark | undefined): string {
-  const isRenamed = mark && mark.id === here?.id && checkoutAround(mark.top)?.id !== mark.id;
-  return isRenamed ? movedPath(path, mark.top, here.top) : path;
+  if (!mark || checkoutAround(mark.top)?.id === mark.id) return path;
+  const now = mark.id === here?.id ? here : besideOldPlace(mark);
+  return now ? movedPath(path, mark.top, now.top) : path;
+}
+
+function besideOldPlace({ top, id }: CheckoutMark): CheckoutMark | null {
+  const folder = dirname(top);
+  try {
+    for (const name of readdirSync(folder)) {
+      const found = checkoutAround(join(folder, name));
+      if (found?.id === id) return found;
+    }
+  } catch {
+    // That folder has gone, too, or nobody may read it.
+  }
+  return null;
 }
 
 /** Whether nobody can come back to it: its repository is there, and does not have it any more. */

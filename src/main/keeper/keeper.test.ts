@@ -149,6 +149,7 @@ test('what was written in a project whose folder was renamed is there in it, and
   renameSync(root, renamed);
   const next = await open(folder);
   expect(await next.comeTo(copy)).toEqual({});
+  expect(await next.typedFiles(copy)).toEqual([]);
   const found = { [`tarvik.commit.draft.${renamed}`]: draft('Begun'), [`tarvik.merge:${renamed}/a.txt`]: 'half' };
   expect(await next.comeTo(renamed)).toEqual(found);
   expect(await next.typedFiles(renamed)).toEqual([join(renamed, 'a.txt')]);
