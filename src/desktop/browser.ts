@@ -137,13 +137,17 @@ export class Browser {
     await this.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
   }
 
-  /** Where the next window goes back to, if this one fills the screen until it is closed. */
+  /** Where a window that fills the screen goes back to, also the next one if this one does so until it is closed. */
   keepPlace(place: Bounds): void {
     try {
       writeFileSync(smallerPlace(this.#folder), JSON.stringify(place));
     } catch {
       // Then it has the usual size.
     }
+  }
+
+  keptPlace(): Bounds | null {
+    return keptPlace(this.#folder);
   }
 
   /** Gives it a cookie: its pages are let in with it. */
@@ -209,18 +213,21 @@ function lastPlace(folder: string, address: string): { place: string[]; maximize
     const maximized = found.maximized === true;
     if (![left, top, right, bottom].every(Number.isInteger)) return { place: [], maximized };
     // The browser takes the whole screen for the size to which a window goes back that its title bar has maximized.
-    if (maximized && right - left >= to - from) return { place: keptPlace(folder), maximized };
+    if (maximized && right - left >= to - from) {
+      const kept = keptPlace(folder);
+      return { place: kept ? placeAt(kept) : [], maximized };
+    }
     return { place: placeAt({ left, top, width: right - left, height: bottom - top }), maximized };
   } catch {
     return { place: [], maximized: false };
   }
 }
 
-function keptPlace(folder: string): string[] {
+function keptPlace(folder: string): Bounds | null {
   try {
-    return placeAt(JSON.parse(readFileSync(smallerPlace(folder), 'utf8')));
+    return JSON.parse(readFileSync(smallerPlace(folder), 'utf8'));
   } catch {
-    return [];
+    return null;
   }
 }
 

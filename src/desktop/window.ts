@@ -26,8 +26,6 @@ export class BrowserWindow {
   #saved = false;
   /** Whether a window manager is there to grow and shrink windows. */
   #managed = true;
-  /** Without one: where the window was before it grew. */
-  #smaller: Bounds | null = null;
   /** Settles when the window was closed, in whatever way; false when it was lost with its browser. */
   readonly closed: Promise<boolean>;
 
@@ -156,13 +154,15 @@ export class BrowserWindow {
   async toggleMaximize(): Promise<void> {
     if (this.#managed) return this.#become((await this.#bounds()).windowState === 'normal' ? 'maximized' : 'normal');
     const { left, top, width, height } = await this.#bounds();
-    const screen = await this.send('Runtime.evaluate', {
+    const { result } = await this.send('Runtime.evaluate', {
       expression: '({ left: 0, top: 0, width: screen.width, height: screen.height })',
       returnByValue: true,
     });
-    const next = this.#smaller ?? screen.result.value;
-    this.#smaller = this.#smaller ? null : { left, top, width, height };
-    await this.#place(next);
+    const screen: Bounds = result.value;
+    // The browser makes a window that would fill the screen a pixel smaller.
+    const isGrown = width >= screen.width - 1 && height >= screen.height - 1;
+    if (!isGrown) this.browser.keepPlace({ left, top, width, height });
+    await this.#place((isGrown && this.browser.keptPlace()) || screen);
   }
 
   async width(): Promise<number> {

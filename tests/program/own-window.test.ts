@@ -343,6 +343,24 @@ test('a window is named as the program, stands where it stood, and outlives its 
   await desktop.window!.toggleMaximize();
   await until(() => expect(geometry()).toContain(FULL));
 
+  // Without a window manager, too.
+  await desktop.window!.toggleMaximize();
+  await until(() => expect(geometry()).toContain('900x640'));
+  manager.kill();
+  await once(manager, 'exit');
+  run('xprop', '-root', '-remove', '_NET_SUPPORTING_WM_CHECK');
+  const restartUnmanaged = async () => {
+    await restart();
+    expect(await desktop.window!.hasFrame()).toBe(false);
+  };
+  await restartUnmanaged();
+  await desktop.window!.toggleMaximize();
+  await until(() => expect(geometry()).toContain('Geometry: 1399x'));
+  await restartUnmanaged();
+  await until(() => expect(geometry()).toContain('Geometry: 1399x'));
+  await desktop.window!.toggleMaximize();
+  await until(() => expect(geometry()).toContain('900x640'));
+
   const lost = desktop.window;
   process.kill(parseInt(browser()!), 'SIGKILL');
   await until(() => expect([lost, null]).not.toContain(desktop.window));
