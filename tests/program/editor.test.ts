@@ -395,7 +395,11 @@ test('panes that show one file share its text and its undo, each at its own plac
   const pane = (at: number) => page.locator('[data-pane-group]').nth(at);
   // Half as wide it has no room for the caret, but one sees how the lines begin.
   await pane(1).locator('.view-line', { hasText: 'line 3' }).first().waitFor();
-  expect(await pane(1).locator('.lines-content').evaluate((text) => text.style.left)).toBe('0px');
+  expect(
+    await pane(1)
+      .locator('.lines-content')
+      .evaluate((text) => text.style.left),
+  ).toBe('0px');
   await pane(1).locator('.view-line', { hasText: 'line 3' }).first().click();
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('typed');
@@ -447,6 +451,22 @@ test('a person types while a program rewrites the file, and every letter of both
   const theirs = Array.from({ length: written + 1 }, (_, n) => `theirs ${n}\n`);
   expect(theirs.filter((line) => !text.includes(line))).toEqual([]);
   expect(written).toBeGreaterThan(50);
+});
+
+test('a line stays as it was typed while a formatter and a linter work on it, and is as they left it once one leaves it', async () => {
+  const { page, path, read } = await editing({ 'a.js': 'one();\n' });
+  await toStart(page);
+  await page.keyboard.type('let a = 1\n');
+  await page.keyboard.press('ArrowLeft');
+  await expect.poll(() => read('a.js')).toBe('let a = 1\none();\n');
+  writeFileSync(path('a.js'), 'let a = 1;\none();\ntwo();\n');
+  await expect.poll(() => shown(page)).toEqual(['let a = 1', 'one();', 'two();', '']);
+  writeFileSync(path('a.js'), 'const a = 1;\none();\ntwo();\n');
+  // There is nothing to be seen of it yet.
+  await page.waitForTimeout(1_000);
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(() => shown(page)).toEqual(['const a = 1;', 'one();', 'two();', '']);
+  expect(await unsaved(page)).toBe(0);
 });
 
 test('a file keeps its undo under a new name, and its place over a reload', async () => {

@@ -3,8 +3,9 @@
  * between them: so a caret is known by the words beside it, and what lies between these stays as they had it.
  */
 import { sameEnds } from './same-ends.ts';
-import { CLOSES, depthOf, LONG, saidIn, type Word, type WordChange, wordChanges, wordsOf } from './words.ts';
+import { depthOf, LONG, OPENS, sayTheSame, type Word, type WordChange, wordChanges, wordsOf } from './words.ts';
 
+const QUOTE = /["'`]/;
 const WORD = /[\p{L}\p{N}]/u;
 
 /** Some letters of their text give way to what somebody has there, and the caret stands so far behind their beginning. */
@@ -80,29 +81,63 @@ class Counterparts {
    */
   #lineAround(caret: number): Held | null {
     const { before, after } = this;
-    const lineEnd = before.indexOf('\n', caret);
-    const [from, to] = [before.lastIndexOf('\n', caret - 1) + 1, lineEnd < 0 ? before.length : lineEnd];
+    const endOfLine = (at: number) => {
+      const end = before.indexOf('\n', at);
+      return end < 0 ? before.length : end;
+    };
+    const from = before.lastIndexOf('\n', caret - 1) + 1;
     const first = this.#old.findIndex(({ start }) => start >= from);
-    const last = this.#old.findLastIndex(({ end }) => end <= to);
-    if (first < 0 || last < first) return null;
-    const [begin, end] = [this.#counterpart(first, false), this.#counterpart(last + 1, true)];
-    const mine = this.#old.slice(first, last + 1);
-    const theirs = this.#now.slice(begin, end);
-    // What was opened in the line is closed behind it.
-    for (let open = depthOf(theirs) - depthOf(mine); open > 0; open--) {
-      const next = this.#now[begin + theirs.length];
-      if (!next || !CLOSES.test(next.word)) return null;
-      theirs.push(next);
-    }
-    if (depthOf(theirs) !== depthOf(mine) || saidIn(theirs) !== saidIn(mine)) return null;
+    const behindLine = this.#old.findLastIndex(({ end }) => end <= endOfLine(caret)) + 1;
+    if (first < 0 || behindLine <= first) return null;
+    const begin = this.#counterpart(first, false);
+    let opened = this.#counterpart(behindLine, true);
+    while (opened < this.#counterpart(behindLine, false) && this.#isOpenedBehind(opened)) opened++;
+    const { last, end } = this.#closed(first, behindLine, begin, opened);
+    const [mine, theirs] = [this.#old.slice(first, last), this.#now.slice(begin, end)];
+    if (theirs.length === 0 || depthOf(theirs) !== depthOf(mine) || !sayTheSame(mine, theirs)) return null;
     const [start, behind] = [theirs[0]!.start, theirs.at(-1)!.end];
-    const gap = after.slice(behind, this.#now[begin + theirs.length]?.start);
-    const isJoined = lineEnd >= 0 && this.#old[last + 1] && !gap.includes('\n');
+    const gap = after.slice(behind, this.#now[end]?.start);
+    const [next, lineEnd] = [this.#old[last], endOfLine(mine.at(-1)!.end)];
+    const isWhole = !next || next.start > lineEnd;
+    const isJoined = isWhole && next && !gap.includes('\n');
     const isSame = theirs.length === mine.length && theirs.every(({ word }, at) => word === mine[at]!.word);
-    if (isSame && !isJoined) return null;
+    const isSplit = after.slice(start, behind).includes('\n');
+    if (isSame && !isJoined && !isSplit) return null;
     const [sign] = /^[ \t]*[;,]?[ \t]*/.exec(gap)!;
-    const text = before.slice(mine[0]!.start, to) + (isJoined ? before.slice(to, this.#old[last + 1]!.start) : '');
-    return { start, end: behind + (isJoined ? gap : sign).length, text, caret: caret - mine[0]!.start };
+    const text = before.slice(mine[0]!.start, isJoined ? next.start : isWhole ? lineEnd : mine.at(-1)!.end);
+    const rest = isJoined ? gap : isWhole ? sign : '';
+    return { start, end: behind + rest.length, text, caret: caret - mine[0]!.start };
+  }
+
+  /** Whether a bracket opens right behind so many words, in the same line. */
+  #isOpenedBehind(at: number): boolean {
+    const [last, next] = [this.#now[at - 1], this.#now[at]];
+    return !!last && !!next && OPENS.test(next.word) && !this.after.slice(last.end, next.start).includes('\n');
+  }
+
+  /**
+   * Some old words and what became of them, up to where all is closed that others have opened among these: around an
+   * unfinished line and the statement below it, they put brackets.
+   */
+  #closed(first: number, last: number, begin: number, end: number): { last: number; end: number } {
+    const [old, now] = [this.#old, this.#now];
+    let open = depthOf(now.slice(begin, end)) - depthOf(old.slice(first, last));
+    while (open > 0 && end < now.length) {
+      open += depthOf(now.slice(end, ++end));
+      const next = Math.max(last, this.#origin(end));
+      open -= depthOf(old.slice(last, next));
+      last = next;
+    }
+    const hasOpenQuote = (words: Word[]) => words.filter(({ word }) => QUOTE.test(word)).length % 2 === 1;
+    const isQuoteLeft = hasOpenQuote(now.slice(begin, end)) && !hasOpenQuote(old.slice(first, last));
+    if (isQuoteLeft && QUOTE.test(now[end]?.word ?? '')) end++;
+    return { last: Math.max(last, this.#origin(end)), end };
+  }
+
+  /** How many old words lie before so many as there are now. */
+  #origin(at: number): number {
+    const change = this.#changes.findLast(({ from }) => from < at);
+    return change ? Math.max(change.end, at - change.to + change.end) : at;
   }
 
   placeOf(caret: number): Held {

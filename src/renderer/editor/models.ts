@@ -49,8 +49,16 @@ export function fileText(model: Model): string {
 
 const editorsOf = (model: Model) => monaco.editor.getEditors().filter((code) => code.getModel() === model);
 
+/** Runs a change of a text that nobody has typed. */
+type Show = (change: () => void) => void;
+
+/** Ends the wait for a caret beside which something was left out. */
+const waits = new WeakMap<Model, () => void>();
+
 /** Puts in what others wrote; nobody who writes or reads there loses the place. */
-export function replaceText(model: Model, content: string): void {
+export function replaceText(model: Model, content: string, show: Show = (change) => change()): void {
+  // What was left out belongs to the text before.
+  waits.get(model)?.();
   const shown = editorsOf(model);
   const selections = shown.flatMap((code) => code.getSelections() ?? []).filter((selection) => selection.isEmpty());
   const carets = [...new Set(selections.map((caret) => model.getOffsetAt(caret.getPosition())))].sort((a, b) => a - b);
@@ -61,22 +69,30 @@ export function replaceText(model: Model, content: string): void {
   const edits = changedTo(before, text, form.isMixed ? [] : carets, places);
   if (edits.length > 0) takeIn(model, edits, shown, new Map(places.map((place, at) => [carets[at]!, place])));
   forms.set(model, form);
-  if (text !== after) showRestLater(model, content, shown);
+  if (text !== after) showRestLater(model, shown, () => show(() => replaceText(model, content, show)));
 }
 
 /** What was left out beside a caret comes in once that has gone elsewhere; whoever types on there has it as they type it. */
-function showRestLater(model: Model, content: string, shown: readonly editor.ICodeEditor[]): void {
+function showRestLater(model: Model, shown: readonly editor.ICodeEditor[], showRest: () => void): void {
   const version = model.getVersionId();
-  const end = () => watches.forEach((watch) => watch.dispose());
+  const end = () => {
+    waits.delete(model);
+    watches.forEach((watch) => watch.dispose());
+  };
   const leave = () => {
     end();
-    queueMicrotask(() => !model.isDisposed() && model.getVersionId() === version && replaceText(model, content));
+    queueMicrotask(() => !model.isDisposed() && model.getVersionId() === version && showRest());
   };
   const watches = [
     model.onDidChangeContent(end),
     model.onWillDispose(end),
-    ...shown.map((code) => code.onDidChangeCursorPosition(leave)),
+    ...shown.flatMap((code) => [
+      code.onDidChangeCursorPosition(leave),
+      code.onDidChangeModel(leave),
+      code.onDidDispose(leave),
+    ]),
   ];
+  waits.set(model, end);
 }
 
 /** Whoever reads or types there stays where they are. @param places of carets that are known to stand elsewhere then */
@@ -96,7 +112,7 @@ function takeIn(
 function appendText(model: Model, text: string, behind: number): boolean {
   const form = forms.get(model)!;
   const length = form.textFor('').length + model.getValueLength();
-  if (!form.isPlain || text.includes('\r') || length !== behind) return false;
+  if (!form.isPlain || waits.has(model) || text.includes('\r') || length !== behind) return false;
   const range = monaco.Range.fromPositions(model.getFullModelRange().getEndPosition());
   // Who is about to type in an empty line does so below whole lines, and not in the first of them.
   const forceMoveMarkers = range.startColumn === 1 && text.endsWith('\n');
@@ -160,7 +176,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   const served = serveText(model, path);
   const text: OpenText = {
     read: () => fileText(model),
-    replace: (text) => replaceText(model, text),
+    replace: (text) => replaceText(model, text, (change) => app.saving.show(change)),
     append: (text, behind) => appendText(model, text, behind),
     moveTo(path, language) {
       for (const list of [models, openTexts]) list.delete(place);

@@ -220,10 +220,14 @@ export class Saving {
   /** Changes what the editor has of a document, if it has it. */
   #showIn<T>(tab: DocumentTab, change: (text: OpenText) => T): T | undefined {
     const text = this.documents.documentOf(tab.id) === tab ? openTexts.get(tab.id) : undefined;
-    if (!text) return undefined;
+    return text && this.show(() => change(text));
+  }
+
+  /** Runs a change of a text in the editor that nobody has typed. */
+  show<T>(change: () => T): T {
     this.#showing = true;
     try {
-      return change(text);
+      return change();
     } finally {
       this.#showing = false;
     }

@@ -25,8 +25,8 @@ export function wordChanges(before: Word[], after: Word[]): WordChange[] {
   });
 }
 
-const OPENS = /[([{]/;
-export const CLOSES = /[)\]}]/;
+export const OPENS = /[([{]/;
+const CLOSES = /[)\]}]/;
 /** How many brackets are open behind some words. */
 export const depthOf = (words: Word[]): number =>
   words.reduce((depth, { word }) => depth + (OPENS.test(word) ? 1 : CLOSES.test(word) ? -1 : 0), 0);
@@ -36,3 +36,17 @@ export const saidIn = (words: Word[]): string =>
     .map(({ word }) => word.replace(/['`]/, '"').replace(/^([=!]=)=$/, '$1'))
     .filter((word) => !OPENS.test(word) && !CLOSES.test(word) && !/^(let|var|const)$/.test(word))
     .join(' ');
+
+/** Whether a linter may have made one of the other: it also puts values into a text, and writes functions as arrows. */
+export function sayTheSame(one: Word[], other: Word[]): boolean {
+  const [here, there] = [saidIn(one), saidIn(other)];
+  if (here === there) return true;
+  const parts = hasValues(one) === hasValues(other) ? '' : '["+$]|';
+  const isArrow = ({ word }: Word) => word === '=>';
+  const heads = [...one, ...other].some(isArrow) ? '\\b(function|return)\\b|=>|' : '';
+  const [left, right] = [here, there].map((said) => said.replace(new RegExp(`${parts}${heads}\\s`, 'g'), ''));
+  return left === right;
+}
+
+const hasValues = (words: Word[]): boolean =>
+  words.some(({ word, end }, at) => word.endsWith('$') && words[at + 1]?.word === '{' && words[at + 1]!.start === end);
