@@ -63,3 +63,12 @@ test.each([
   const [shown, [place]] = besideCarets(text.replace('|', ''), after, [text.indexOf('|')]);
   expect(`${shown.slice(0, place)}|${shown.slice(place)}`).toBe(kept);
 });
+
+test('who is about to type in a long text stays in his line, whatever others change above and below it', () => {
+  const lines = Array.from({ length: 9_000 }, (_, at) => `line ${at} of ${at} words and more`);
+  for (const text of [lines, lines.slice(0, 2_000)].map((lines) => `${lines.join('\n')}\n`)) {
+    const renamed = text.replace(/line (\d*[0-4]) /g, 'row $1 and a line ');
+    const caret = text.indexOf('line 1005 of');
+    expect(besideCarets(text, renamed, [caret + 9])).toEqual([renamed, [renamed.indexOf('line 1005 of') + 9]]);
+  }
+});

@@ -2,6 +2,7 @@
  * What others wrote, as somebody sees it who is about to type there. Formatters mostly move words apart and put signs
  * between them: so a caret is known by the words beside it, and what lies between these stays as they had it.
  */
+import { type LineChange, lineChanges } from './line-changes.ts';
 import { sameEnds } from './same-ends.ts';
 import { depthOf, LONG, OPENS, sayTheSame, type Word, type WordChange, wordChanges, wordsOf } from './words.ts';
 
@@ -16,12 +17,10 @@ export function besideCarets(before: string, after: string, carets: readonly num
   const { head, tail } = commonLines(before, after);
   const [old, now] = [before, after].map((text) => text.slice(head, text.length - tail)) as [string, string];
   const isWithin = (caret: number) => caret >= head && caret <= before.length - tail;
-  const words = carets.some(isWithin) && old.length + now.length < LONG ? new Counterparts(old, now) : null;
+  const surroundings = carets.some(isWithin) ? new Surroundings(old, now) : null;
   const held = carets.map((caret): Held => {
-    if (words && isWithin(caret)) return words.placeOf(caret - head);
-    const place = isWithin(caret) ? Math.min(caret - head, now.length) : caret - head - (caret < head ? 0 : old.length);
-    const start = caret <= before.length - tail ? place : now.length + place;
-    return { start, end: start, text: '', caret: 0 };
+    if (surroundings && isWithin(caret)) return surroundings.placeOf(caret - head);
+    return standAt(caret - head + (caret < head ? 0 : now.length - old.length));
   });
   let text = '';
   let done = 0;
@@ -47,6 +46,60 @@ function commonLines(before: string, after: string): { head: number; tail: numbe
   const below = before.slice(before.length - tail).trimStart();
   const next = below.indexOf('\n');
   return { head: above.lastIndexOf('\n') + 1, tail: next < 0 ? 0 : below.length - next - 1 };
+}
+
+const standAt = (place: number): Held => ({ start: place, end: place, text: '', caret: 0 });
+
+/** So many lines above and below a caret tell where it is: of a whole file too many words may have changed. */
+const AROUND = 200;
+
+/** The parts of two texts around a caret, between lines that both have. */
+class Surroundings {
+  readonly #changes: LineChange[];
+  /** Where each line begins, and where the last one ends. */
+  readonly #old: number[];
+  readonly #now: number[];
+
+  constructor(
+    private before: string,
+    private after: string,
+  ) {
+    const [old, now] = [before.split('\n'), after.split('\n')];
+    this.#changes = lineChanges(old, now);
+    [this.#old, this.#now] = [startsOf(old), startsOf(now)];
+  }
+
+  placeOf(caret: number): Held {
+    const [old, now] = [this.#old, this.#now];
+    const line = old.findLastIndex((start) => start <= caret);
+    let [from, to] = [Math.max(0, line - AROUND), Math.min(old.length - 1, line + AROUND)];
+    let [above, growth] = [0, 0];
+    for (const { start, end, lines } of this.#changes) {
+      if (start > to) break;
+      if (end < from) above += lines.length - (end - start);
+      else {
+        [from, to] = [Math.min(from, start), Math.max(to, end)];
+        growth += lines.length - (end - start);
+      }
+    }
+    const [there, behind] = [now[from + above]!, now[to + above + growth]!];
+    const part = this.before.slice(old[from], old[to]);
+    // Too much has changed to know more than which line it was.
+    if (part.length + behind - there >= LONG) {
+      const place = now[Math.min(line + above, now.length - 2)]! + caret - old[line]!;
+      return standAt(Math.min(place, now[Math.min(line + above + 1, now.length - 1)]! - 1));
+    }
+    const { start, end, ...held } = new Counterparts(part, this.after.slice(there, behind)).placeOf(caret - old[from]!);
+    return { ...held, start: start + there, end: end + there };
+  }
+}
+
+function startsOf(lines: string[]): number[] {
+  const starts = [0];
+  for (const line of lines) starts.push(starts.at(-1)! + line.length + 1);
+  // No line feed ends the last one.
+  starts.push(starts.pop()! - 1);
+  return starts;
 }
 
 /** Which word of one text is which of another. */
