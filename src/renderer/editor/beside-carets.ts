@@ -175,11 +175,12 @@ class Counterparts {
   #closed(first: number, last: number, begin: number, end: number): { last: number; end: number } {
     const [old, now] = [this.#old, this.#now];
     let open = depthOf(now.slice(begin, end)) - depthOf(old.slice(first, last));
-    while (open > 0 && end < now.length) {
+    // Of brackets side by side it is not known which was there before: also what lies among them has to be closed.
+    for (let inner = 0; (open > 0 || inner > 0) && end < now.length;) {
       open += depthOf(now.slice(end, ++end));
       const next = Math.max(last, this.#origin(end));
-      open -= depthOf(old.slice(last, next));
-      last = next;
+      const depth = depthOf(old.slice(last, next));
+      [open, inner, last] = [open - depth, inner + depth, next];
     }
     const hasOpenQuote = (words: Word[]) => words.filter(({ word }) => QUOTE.test(word)).length % 2 === 1;
     const isQuoteLeft = hasOpenQuote(now.slice(begin, end)) && !hasOpenQuote(old.slice(first, last));

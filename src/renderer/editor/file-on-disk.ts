@@ -250,11 +250,7 @@ export class FileOnDisk {
     this.text.flush();
     this.#known.add(file.stamp.hash);
     const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, meeting) : theirs;
-    this.#brought = null;
-    if (base !== tab.baseline && joined !== null) {
-      const instead = joinChanges(tab.baseline, tab.content, theirs, 'mine');
-      this.#brought = { saved: tab.baseline, theirs, joined, instead };
-    }
+    this.#noteBrought(theirs, joined, base !== tab.baseline);
     if (joined === null) {
       tab.standing = 'conflict';
       // Also when it was saved: theirs went over it.
@@ -281,6 +277,17 @@ export class FileOnDisk {
     const { path, place } = this.tab;
     if (place?.record === undefined || place.record === record) return true;
     return (await this.text.follow(record)) && this.tab.path === path;
+  }
+
+  /** Of what a tool writes in several steps, all count as one until we save again. */
+  #noteBrought(theirs: string, joined: string | null, isBrought: boolean): void {
+    const { baseline, content } = this.tab;
+    const earlier = this.#brought?.theirs === baseline ? this.#brought : null;
+    this.#brought = null;
+    if (joined === null || !(isBrought || earlier)) return;
+    const asRead = earlier ? joinChanges(earlier.joined, content, earlier.instead, 'mine') : content;
+    const instead = joinChanges(baseline, asRead, theirs, 'mine');
+    this.#brought = { saved: earlier?.saved ?? baseline, theirs, joined, instead };
   }
 
   /**
@@ -394,7 +401,7 @@ function changedAlike(...pairs: [[string, string], [string, string]]): boolean {
     return lineChanges(before, after)
       .map(({ start, end, lines }) => [before.slice(start, end).join('\n'), lines.join('\n')] as const)
       .filter(([gone, come]) => gone.trim() && come.trim() && !areSameWords(gone, come))
-      .map((change) => JSON.stringify(change));
+      .map((change) => change.map((text) => text.replace(/[\s;,]+/g, '')).join('\n'));
   });
   return once!.some((change) => again!.includes(change));
 }

@@ -1047,3 +1047,32 @@ test.each([
     expect([file!.text(), disk.files.get(path)!.text, dirty()]).toEqual([all, all, []]);
   }
 });
+
+test('a linter that works in several steps, and again after each save, comes to an end', async () => {
+  const [file] = await open('/a');
+  const steps = [
+    (text: string) => text.replaceAll('"', "'"),
+    (text: string) => text.replace(/function \(x\) \{ return x \+ 'px' \}/, '(x) => { return `${x  }px` }'),
+    (text: string) => text.replace('x  }', 'x}'),
+  ];
+  let saves = 0;
+  const work = async () => {
+    for (let idle = 0; idle < 3; idle++) {
+      const saved = disk.files.get('/a')!.text;
+      for (const step of steps) {
+        const { text } = disk.files.get('/a')!;
+        if (step(text) !== text) writeOutside('/a', step(text));
+        await later(400);
+      }
+      if (disk.files.get('/a')!.text !== saved && saves++ < 20) idle = 0;
+      await later(1_300);
+    }
+  };
+  // The line in which one types stays as one has it.
+  for (const end of ['', ', ']) {
+    openTexts.get('/a')!.replace(`list.map(function (x) { return x + "px" }).join("${end}")`);
+    await later(1_300);
+    await work();
+  }
+  expect([saves < 6, file!.text(), dirty()]).toEqual([true, "list.map((x) => { return `${x}px` }).join(', ')", []]);
+});

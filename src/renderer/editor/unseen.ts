@@ -1,6 +1,6 @@
 /** Whether somebody who wrote a file had read what was saved there before. */
 import { type LineChange, lineChanges } from './line-changes.ts';
-import { LONG } from './words.ts';
+import { LONG, sayTheSame, wordsOf as partsOf } from './words.ts';
 
 /** Words and signs; what only the layout of code asks for is none. */
 const WORDS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
@@ -110,7 +110,7 @@ export function areSameWords(one: string, other: string): boolean {
 
 /**
  * Which of some texts, the last one first, a formatter has read that made nothing of it but another layout, or a linter
- * that also put brackets around single statements. Undefined: they changed more.
+ * that also wrote some of it in another way. Undefined: they changed more.
  */
 export function readBy(theirs: string, texts: string[]): string | undefined {
   if (theirs.length > LONG) return undefined;
@@ -120,7 +120,13 @@ export function readBy(theirs: string, texts: string[]): string | undefined {
   };
   const without = (layout: RegExp) => (text: string) => text.replace(layout, '').replace(/['`]/g, '"');
   const linted = (text: string) => text.replace(/\b(let|var)\b/g, 'const').replace(/([=!]=)=/g, '$1');
-  return find(without(/\s+/g)) ?? find(without(/[\s;,]+/g)) ?? find((text) => without(/[\s;,{}]+/g)(linted(text)));
+  const parts = partsOf(theirs);
+  return (
+    find(without(/\s+/g)) ??
+    find(without(/[\s;,]+/g)) ??
+    find((text) => without(/[\s;,{}]+/g)(linted(text))) ??
+    texts.find((text) => sayTheSame(partsOf(text), parts))
+  );
 }
 
 const bracesIn = (text: string): number => text.split('{').length;
@@ -168,7 +174,9 @@ function around(
   if (first < 0) return [[], [], from];
   // A bracket that is alone in its line is taken for any other.
   const isNext = (one: number, other: number) =>
-    since[one] && since[other] && !mine.slice(since[one].end, since[other].start).some((line) => /[\p{L}\p{N}]/u.test(line));
+    since[one] &&
+    since[other] &&
+    !mine.slice(since[one].end, since[other].start).some((line) => /[\p{L}\p{N}]/u.test(line));
   while (isNext(first - 1, first)) first--;
   while (isNext(last, last + 1)) last++;
   const met = since.slice(first, last + 1);

@@ -41,12 +41,14 @@ export const saidIn = (words: Word[]): string =>
 export function sayTheSame(one: Word[], other: Word[]): boolean {
   const [here, there] = [saidIn(one), saidIn(other)];
   if (here === there) return true;
-  const parts = hasValues(one) === hasValues(other) ? '' : '["+$]|';
+  const parts = valuesIn(one) === valuesIn(other) ? '' : '["+$]|';
   const isArrow = ({ word }: Word) => word === '=>';
   const heads = [...one, ...other].some(isArrow) ? '\\b(function|return)\\b|=>|' : '';
   const [left, right] = [here, there].map((said) => said.replace(new RegExp(`${parts}${heads}\\s`, 'g'), ''));
   return left === right;
 }
 
-const hasValues = (words: Word[]): boolean =>
-  words.some(({ word, end }, at) => word.endsWith('$') && words[at + 1]?.word === '{' && words[at + 1]!.start === end);
+/** How many values stand within texts. */
+const valuesIn = (words: Word[]): number =>
+  words.filter(({ word, end }, at) => word.endsWith('$') && words[at + 1]?.word === '{' && words[at + 1]!.start === end)
+    .length;
