@@ -31,6 +31,12 @@ test.each([
   ],
   ['a condition without a body', 'if (a)|\nb()\nc', 'if (a) {\n  b();\n}\nc;', 'if (a)|\nb()\nc;'],
   [
+    'what takes in the next one below a comment',
+    'let a =|\n\n/**\n * One.\n */\nb.c = function () {\n  d()\n}\ne',
+    'let a =\n  /**\n   * One.\n   */\n  (b.c = function () {\n    d();\n  });\ne;',
+    'let a =|\n\n/**\n * One.\n */\nb.c = function () {\n  d()\n}\ne;',
+  ],
+  [
     'a function',
     'f(function (x) { return x| })\nc',
     'f((x) => {\n  return x;\n});\nc;',
@@ -42,6 +48,7 @@ test.each([
     'f((x) => x);\nc;',
     'f(function (x) { return x| })\nc;',
   ],
+  ['a field that is named like its value', 'f({ a: a,|})\nb', 'f({ a });\nb;', 'f({ a: a,|})\nb;'],
   ['a text that takes in a value', 'a = "b" + c|\nd', 'a = `b${c}`;\nd;', 'a = "b" + c|\nd;'],
   ['a value put into a text', 'var n = "a" + su|\n\nm;', 'const n = `a${su}`;\n\nm;', 'var n = "a" + su|\n\nm;'],
   ['brackets that are not needed yet', 'f((a|))\n', 'f(a);\n', 'f((a|))\n'],

@@ -143,9 +143,8 @@ class Counterparts {
     const behindLine = this.#old.findLastIndex(({ end }) => end <= endOfLine(caret)) + 1;
     if (first < 0 || behindLine <= first) return null;
     const begin = this.#counterpart(first, false);
-    let opened = this.#counterpart(behindLine, true);
-    while (opened < this.#counterpart(behindLine, false) && this.#isOpenedBehind(opened)) opened++;
-    const { last, end } = this.#closed(first, behindLine, begin, opened);
+    const behindBracket = this.#openedBehind(behindLine);
+    const { last, end } = this.#closed(first, behindBracket.last, begin, behindBracket.end);
     const [mine, theirs] = [this.#old.slice(first, last), this.#now.slice(begin, end)];
     if (theirs.length === 0 || depthOf(theirs) !== depthOf(mine) || !sayTheSame(mine, theirs)) return null;
     const [start, behind] = [theirs[0]!.start, theirs.at(-1)!.end];
@@ -162,10 +161,16 @@ class Counterparts {
     return { start, end: behind + rest.length, text, caret: caret - mine[0]!.start };
   }
 
-  /** Whether a bracket opens right behind so many words, in the same line. */
-  #isOpenedBehind(at: number): boolean {
-    const [last, next] = [this.#now[at - 1], this.#now[at]];
-    return !!last && !!next && OPENS.test(next.word) && !this.after.slice(last.end, next.start).includes('\n');
+  /** What became of all up to the end of a line, and the bracket that others have opened behind it, maybe after a comment. */
+  #openedBehind(last: number): { last: number; end: number } {
+    const end = this.#counterpart(last, true);
+    const next = this.#changes.find(({ from }) => from >= end);
+    if (!next || next.start < next.end || !OPENS.test(this.#now[next.from]?.word ?? '')) return { last, end };
+    const between = this.after.slice(this.#now[end - 1]?.end ?? 0, this.#now[next.from]!.start).split('\n');
+    const isBeside = between.length === 1 && next.from === end;
+    const isComment = between.length > 2 && between.slice(1, -1).every((line) => /^\s*(\/?\*|\/\/)/.test(line));
+    if (!isBeside && !isComment) return { last, end };
+    return { last: next.start, end: next.from + 1 };
   }
 
   /**

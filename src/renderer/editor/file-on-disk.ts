@@ -66,6 +66,8 @@ export class FileOnDisk {
    * had they read it.
    */
   #brought: { saved: string; theirs: string; joined: string; instead: string } | null = null;
+  /** What we saved last, and how often in a row: nobody types in between, but others write. */
+  #saved = { text: '', times: 0 };
   /** The checkout in which git had another text when it was asked last; one that git ignores is in none. */
   #changedIn: string | null = null;
   /** The hash of each text that the file has had since it was opened. */
@@ -249,8 +251,18 @@ export class FileOnDisk {
     }
     this.text.flush();
     this.#known.add(file.stamp.hash);
-    const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, meeting) : theirs;
-    this.#noteBrought(theirs, joined, base !== tab.baseline);
+    const join = () => (tab.error === undefined ? joinChanges(base, tab.content, theirs, meeting) : theirs);
+    let joined = join();
+    // It was brought back before, and they wrote this again: they have read it, and would do so for ever.
+    if (base !== tab.baseline && joined === this.#saved.text && this.#saved.times > 1) {
+      base = tab.baseline;
+      joined = join();
+    }
+    this.#brought = null;
+    if (base !== tab.baseline && joined !== null) {
+      const instead = joinChanges(tab.baseline, tab.content, theirs, 'mine');
+      this.#brought = { saved: tab.baseline, theirs, joined, instead };
+    }
     if (joined === null) {
       tab.standing = 'conflict';
       // Also when it was saved: theirs went over it.
@@ -277,17 +289,6 @@ export class FileOnDisk {
     const { path, place } = this.tab;
     if (place?.record === undefined || place.record === record) return true;
     return (await this.text.follow(record)) && this.tab.path === path;
-  }
-
-  /** Of what a tool writes in several steps, all count as one until we save again. */
-  #noteBrought(theirs: string, joined: string | null, isBrought: boolean): void {
-    const { baseline, content } = this.tab;
-    const earlier = this.#brought?.theirs === baseline ? this.#brought : null;
-    this.#brought = null;
-    if (joined === null || !(isBrought || earlier)) return;
-    const asRead = earlier ? joinChanges(earlier.joined, content, earlier.instead, 'mine') : content;
-    const instead = joinChanges(baseline, asRead, theirs, 'mine');
-    this.#brought = { saved: earlier?.saved ?? baseline, theirs, joined, instead };
   }
 
   /**
@@ -355,6 +356,7 @@ export class FileOnDisk {
         tab.stamp = saved.stamp;
         arrived();
         this.#known.add(saved.stamp.hash);
+        this.#saved = { text: content, times: content === this.#saved.text ? this.#saved.times + 1 : 1 };
         if (content !== baseline) this.#remember(baseline, content, saved.stamp.modifiedMs);
         this.text.flush();
         if (saved.late !== undefined) this.#takeLate(baseline, saved.late);

@@ -35,7 +35,11 @@ export const saidIn = (words: Word[]): string =>
   words
     .map(({ word }) => word.replace(/['`]/, '"').replace(/^([=!]=)=$/, '$1'))
     .filter((word) => !OPENS.test(word) && !CLOSES.test(word) && !/^(let|var|const)$/.test(word))
-    .join(' ');
+    .join(' ')
+    .replace(TWICE, '$1');
+
+/** A field that is named like its value, which is then written once. */
+const TWICE = /(?<![\p{L}\p{N}_$])([\p{L}_$][\p{L}\p{N}_$]*) : \1(?![\p{L}\p{N}_$])/gu;
 
 /** Whether a linter may have made one of the other: it also puts values into a text, and writes functions as arrows. */
 export function sayTheSame(one: Word[], other: Word[]): boolean {
