@@ -114,22 +114,21 @@ export function areSameWords(one: string, other: string): boolean {
  */
 export function readBy(theirs: string, texts: string[]): string | undefined {
   if (theirs.length > LONG) return undefined;
-  const find = (signsOf: (text: string) => string) => {
-    const signs = signsOf(theirs);
-    return texts.find((text) => signsOf(text) === signs && bracesIn(text) <= bracesIn(theirs));
-  };
-  const without = (layout: RegExp) => (text: string) => text.replace(layout, '').replace(/['`]/g, '"');
-  const linted = (text: string) => text.replace(/\b(let|var)\b/g, 'const').replace(/([=!]=)=/g, '$1');
-  const parts = partsOf(theirs);
-  return (
-    find(without(/\s+/g)) ??
-    find(without(/[\s;,]+/g)) ??
-    find((text) => without(/[\s;,{}]+/g)(linted(text))) ??
-    texts.find((text) => sayTheSame(partsOf(text), parts))
+  const [letters, signs, words, counts] = [withoutSpace([theirs]), signsOf(theirs), partsOf(theirs), countsOf(theirs)];
+  // Signs that are missing were typed since.
+  const isWhole = (text: string) => countsOf(text).every((count, sign) => count <= counts[sign]!);
+  return texts.find(
+    (text) =>
+      withoutSpace([text]) === letters ||
+      (isWhole(text) && (signsOf(text) === signs || sayTheSame(partsOf(text), words))),
   );
 }
 
-const bracesIn = (text: string): number => text.split('{').length;
+const countsOf = (text: string): number[] => [...'()[]{};,'].map((sign) => text.split(sign).length);
+
+/** A text without its layout, but for what stands in quotes. */
+const signsOf = (text: string): string =>
+  text.replace(/(["'`])((?:\\.|(?!\1)[^\\\n])*)\1|[\s;,]+/g, (_, quote, inner: string) => (quote ? `"${inner}"` : ''));
 
 const withoutSpace = (lines: string[]): string => lines.join('').replace(/\s+/g, '');
 
