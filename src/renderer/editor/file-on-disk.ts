@@ -22,6 +22,8 @@ const REMEMBERED = 8_000_000;
 const LARGE = 100_000;
 /** After that it is left alone for so many times as long as it took: a log is written many times a second. */
 const RESTS = 5;
+/** So often in a row the same text is brought back to a program that seems not to have read it: it may work in steps. */
+const MAX_TIMES_BROUGHT = 5;
 /** So often in a row somebody else may be quicker. */
 const MAX_TRIES = 20;
 
@@ -253,8 +255,8 @@ export class FileOnDisk {
     this.#known.add(file.stamp.hash);
     const join = () => (tab.error === undefined ? joinChanges(base, tab.content, theirs, meeting) : theirs);
     let joined = join();
-    // It was brought back before, and they wrote this again: they have read it, and would do so for ever.
-    if (base !== tab.baseline && joined === this.#saved.text && this.#saved.times > 1) {
+    // However slow they are, they have read it by now, and would write this again for ever.
+    if (base !== tab.baseline && joined === this.#saved.text && this.#saved.times >= MAX_TIMES_BROUGHT) {
       base = tab.baseline;
       joined = join();
     }
