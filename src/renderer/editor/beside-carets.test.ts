@@ -64,6 +64,9 @@ test.each([
   ['the first line, below new ones', '|a\n', 'new\na\n', 'new\n|a\n'],
   ['a line below new ones', 'a\n|\nb\n', 'a\nnew\n\nb\n', 'a\nnew\n|\nb\n'],
   ['nothing that others take away with a word', 'a\nb\n|\nc\n', 'a\nc\n', 'a|\nc\n'],
+  ['the end of a line below which others take one away', 'a;\n\nb = 1|\n\nc;\n', 'a;\n\nc;\n', 'a;|\n\nc;\n'],
+  ['a sign behind him', 'a|;\n\nb;\nc;', 'a;\n\nc;\n', 'a|;\n\nc;\n'],
+  ['a line that goes on with the one above', 'a: b\n  c|\n}', 'a: b c;\n}', 'a: b\n  c|\n}'],
   ['the last line, below new ones', 'a\n|', 'a\nnew\n', 'a\nnew\n|'],
   ['a place within a word', 'one\ntwo\nthr|ee\n', 'ONE\nnew\ntwo\nthree\n', 'ONE\nnew\ntwo\nthr|ee\n'],
 ])('who is about to type keeps %s', (_, text, after, kept) => {

@@ -154,11 +154,19 @@ class Counterparts {
     const isJoined = isWhole && next && !gap.includes('\n');
     const isSame = theirs.length === mine.length && theirs.every(({ word }, at) => word === mine[at]!.word);
     const isSplit = after.slice(start, behind).includes('\n');
-    if (isSame && !isJoined && !isSplit) return null;
+    // Also the line above, where that is not finished and goes on with this one.
+    const [theirsAbove, mineAbove] = [this.#now[begin - 1], this.#old[first - 1]];
+    const isPulledUp =
+      theirsAbove &&
+      mineAbove &&
+      this.#counterpart(first, true) === begin &&
+      !after.slice(theirsAbove.end, start).includes('\n');
+    if (isSame && !isJoined && !isSplit && !isPulledUp) return null;
     const [sign] = /^[ \t]*[;,]?[ \t]*/.exec(gap)!;
-    const text = before.slice(mine[0]!.start, isJoined ? next.start : isWhole ? lineEnd : mine.at(-1)!.end);
+    const lineStart = isPulledUp ? mineAbove.end : mine[0]!.start;
+    const text = before.slice(lineStart, isJoined ? next.start : isWhole ? lineEnd : mine.at(-1)!.end);
     const rest = isJoined ? gap : isWhole ? sign : '';
-    return { start, end: behind + rest.length, text, caret: caret - mine[0]!.start };
+    return { start: isPulledUp ? theirsAbove.end : start, end: behind + rest.length, text, caret: caret - lineStart };
   }
 
   /** What became of all up to the end of a line, and the bracket that others have opened behind it, maybe after a comment. */
@@ -231,7 +239,9 @@ class Counterparts {
         text,
         caret: text.length,
       });
-      if (at > 0 && !left.includes('\n')) return stand(Math.min(left.length, /^[ \t]*/.exec(between)![0].length));
+      const sign = isGone ? /^[;,]*/.exec(between)![0].length : 0;
+      if (at > 0 && !left.includes('\n'))
+        return stand(sign + Math.min(left.length, /^[ \t]*/.exec(between.slice(sign))![0].length));
       const below = Math.max(0, between.length - (closing ? 0 : right.length));
       if (isBefore || isGone) return stand(below);
       // Others wrote beside the line in which somebody is about to type, or in it: it stays his.
@@ -245,7 +255,7 @@ class Counterparts {
       : between;
     // A line that others put behind one that is not finished yet stays below it.
     const isJoined = isAtEnd && old[closed] && !behind.includes('\n');
-    const rest = isJoined ? right : isAtEnd ? behind.replace(/^[ \t]*[;,]?/, '') : behind;
+    const rest = isJoined ? right : isAtEnd && !/^[ \t]*[;,]/.test(right) ? behind.replace(/^[ \t]*[;,]?/, '') : behind;
     if (!left.includes('\n')) return { start, end, text: left + closing + rest, caret: left.length };
     const signs = /[^\s;,]/.test(between);
     const body = left.indexOf('\n');
