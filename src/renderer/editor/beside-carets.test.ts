@@ -48,6 +48,12 @@ test.each([
     'f((x) => x);\nc;',
     'f(function (x) { return x| })\nc;',
   ],
+  [
+    'a line below one that is closed now',
+    'if (a) b()\nlet c = "d|"\ne',
+    "if (a) {b();}\nconst c = 'd';\ne",
+    'if (a) {b();}\nlet c = "d|"\ne',
+  ],
   ['a field that is named like its value', 'f({ a: a,|})\nb', 'f({ a });\nb;', 'f({ a: a,|})\nb;'],
   ['a text that takes in a value', 'a = "b" + c|\nd', 'a = `b${c}`;\nd;', 'a = "b" + c|\nd;'],
   ['a value put into a text', 'var n = "a" + su|\n\nm;', 'const n = `a${su}`;\n\nm;', 'var n = "a" + su|\n\nm;'],

@@ -4,7 +4,7 @@
  */
 import { type LineChange, lineChanges } from './line-changes.ts';
 import { sameEnds } from './same-ends.ts';
-import { depthOf, LONG, OPENS, sayTheSame, type Word, type WordChange, wordChanges, wordsOf } from './words.ts';
+import { CLOSES, depthOf, LONG, OPENS, sayTheSame, type Word, type WordChange, wordChanges, wordsOf } from './words.ts';
 
 const QUOTE = /["'`]/;
 const WORD = /[\p{L}\p{N}]/u;
@@ -142,7 +142,9 @@ class Counterparts {
     const first = this.#old.findIndex(({ start }) => start >= from);
     const behindLine = this.#old.findLastIndex(({ end }) => end <= endOfLine(caret)) + 1;
     if (first < 0 || behindLine <= first) return null;
-    const begin = this.#counterpart(first, false);
+    let begin = this.#counterpart(first, false);
+    // What others close there was opened above.
+    if (!CLOSES.test(this.#old[first]!.word)) while (CLOSES.test(this.#now[begin]?.word ?? '')) begin++;
     const behindBracket = this.#openedBehind(behindLine);
     const { last, end } = this.#closed(first, behindBracket.last, begin, behindBracket.end);
     const [mine, theirs] = [this.#old.slice(first, last), this.#now.slice(begin, end)];

@@ -26,7 +26,7 @@ export function wordChanges(before: Word[], after: Word[]): WordChange[] {
 }
 
 export const OPENS = /[([{]/;
-const CLOSES = /[)\]}]/;
+export const CLOSES = /[)\]}]/;
 /** How many brackets are open behind some words. */
 export const depthOf = (words: Word[]): number =>
   words.reduce((depth, { word }) => depth + (OPENS.test(word) ? 1 : CLOSES.test(word) ? -1 : 0), 0);
