@@ -78,13 +78,20 @@ test.each([
   ['a line being typed, and a word before it', 'var a = b\n', 'var a = b + c\n', 'let a = b;\n', 'let a = b + c;\n'],
   ['a line being typed, and its brackets', 'f(x=>x.y)\n', 'f(x=>x.y).z\n', 'f((x) => x.y);\n', 'f((x) => x.y).z;\n'],
   ['a word in a line that others cut', 'f(a, b)\n', 'f(a1, b)\n', 'f(\n  a,\n  b,\n);\n', 'f(\n  a1,\n  b,\n);\n'],
-  ['a word that others put in brackets', 'if (a) b\n', 'if (a) bc()\n', 'if (a) {\n  b;\n}\n', 'if (a) {\n  bc();\n}\n'],
+  [
+    'a word that others put in brackets',
+    'if (a) b\n',
+    'if (a) bc()\n',
+    'if (a) {\n  b;\n}\n',
+    'if (a) {\n  bc();\n}\n',
+  ],
   ['what both put there', 'if (a) {b}\n', 'if (a) b()\n', 'if (a) {b()}\n', 'if (a) b()\n'],
   ['a word taken away, and another', 'a b c d\n', 'a c d\n', 'a b c D\n', 'a c D\n'],
   ['a line being typed, and what it says', 'a = "1"\n', 'a = "1" + b\n', 'a = 1\n', null],
   ['the same line', 'a\nb\n', 'a\nmine\n', 'a\ntheirs\n', null],
   ['the end of the same line', 'a = 1\n', 'a = 12\n', 'a = 13\n', null],
   ['a line that is gone', 'a\nb\nc\n', 'a\nB\nc\n', 'a\nc\n', null],
+  ['a line that a linter wrote anew', 'f("a" + b)\n', 'f("a" + bc)\n', 'f(`a${b}`);\n', 'f("a" + bc)\n'],
   ['all of it', 'a\nb\nc\n', 'a\nB\nc\n', '', null],
 ])('%s: %j becomes %j here and %j there', (_, base, mine, theirs, joined) => {
   expect(joinChanges(base, mine, theirs)).toBe(joined);

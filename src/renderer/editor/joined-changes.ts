@@ -1,6 +1,6 @@
 import { type LineChange, lineChanges } from './line-changes.ts';
 import { inSingleLines } from './single-lines.ts';
-import { depthOf, LONG, saidIn, type Word, type WordChange, wordChanges, wordsOf as partsOf } from './words.ts';
+import { depthOf, LONG, sayTheSame, type Word, type WordChange, wordChanges, wordsOf as partsOf } from './words.ts';
 
 /** A text's lines, and whether a line feed ends the last of them. */
 type Lines = { lines: string[]; ended: boolean };
@@ -33,7 +33,7 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
   const byWords = all === null || equal(wordsIn(before), wordsIn(after)) ? joinWords(base, mine, theirs) : null;
   if (byWords !== null && (all === null || !equal(wordsIn(partsOf(all)), wordsIn(partsOf(byWords))))) return byWords;
   // Who still types is ahead of the formatter, which comes back after the next save.
-  return all ?? (saidIn(before) === saidIn(after) ? mine : null);
+  return all ?? (sayTheSame(before, after) ? mine : null);
 }
 
 /** `isSingle`: each changed line counts alone, as far as it can be told which became which. */

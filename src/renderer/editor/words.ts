@@ -31,7 +31,7 @@ export const CLOSES = /[)\]}]/;
 export const depthOf = (words: Word[]): number =>
   words.reduce((depth, { word }) => depth + (OPENS.test(word) ? 1 : CLOSES.test(word) ? -1 : 0), 0);
 /** What words say, whatever formatters and linters make of them. */
-export const saidIn = (words: Word[]): string =>
+const saidIn = (words: Word[]): string =>
   words
     .map(({ word }) => word.replace(/['`]/, '"').replace(/^([=!]=)=$/, '$1'))
     .filter((word) => !OPENS.test(word) && !CLOSES.test(word) && !/^(let|var|const)$/.test(word))
