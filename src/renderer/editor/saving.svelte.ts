@@ -527,7 +527,10 @@ export class Saving {
 
   /** What was typed in a folder that has gone is in no file: a section that can be seen shows it, to be saved elsewhere. */
   bringUnsaved(gone: string, root: string, inFront = false): void {
+    const section = this.sections.byRoot.get(root);
     for (const { id } of this.#documentsIn(gone).filter(isUnsaved)) {
+      // It may have come with the window before git tells of its worktree, and whoever is writing there writes on.
+      if (!inFront && section && hasItem(section.tree, id)) continue;
       this.sections.removeEverywhere(id);
       this.sections.placeInSection(root, { kind: 'file', id }, !inFront);
     }

@@ -268,6 +268,10 @@ describe('several projects', () => {
     expect(app.panes.activeChatId).toBe('chat');
     expect([app.folder.workspace?.rootPath, tabs(app, gone)]).toEqual(['/code/a', [saved]]);
     expect(app.notice.statusMessage).toBe('a-login was moved or deleted. You are in a now.');
+    // A busy git tells of it only now, and somebody types on in that text.
+    app.sections.placeInSection('/code/a', file('/code/a/other'), true);
+    app.worktrees.displaced.tell({ record: 'login', from: gone, to: '/code/a', isGone: true });
+    expect(app.sections.focusedGroup?.activeId).toBe(typed);
   });
 
   test('the window goes with its worktree when somebody moves it', async () => {
