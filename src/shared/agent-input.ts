@@ -50,6 +50,14 @@ export function takesFirstMessage(cols: number, lines: readonly string[]): boole
   return hasBegun && agentAwaitsInput(cols, lines);
 }
 
+/** Claude Code does so, too: until it has begun its mode stands there alone. */
+const CLAUDE_MODE = /^\s*(?:⏸|⏵⏵) [^·(]+ on\s*$/;
+
+/** Whether it may still ask something: it has drawn its row, and says more in a moment, unless that is all it ever says. */
+export function mayYetAsk(lines: readonly string[]): boolean {
+  return CLAUDE_MODE.test(lines.findLast((line) => line.trim() !== '') ?? '');
+}
+
 /** Whether a message still stands where it was typed: by its start, or by its end when it is long. */
 export function inputHolds(lines: readonly string[], message: string): boolean {
   const rows = lines.map(unbox);

@@ -6,7 +6,8 @@ const DOWN = '\x1b[B';
 const MENU = [' Trust this folder?', ' ❯ No, exit', '   Yes', '', ' Enter to confirm'];
 const NUMBERED = [' Trust this folder?', '› 1. Trust it', '  2. Go back', '', '  enter continue'];
 const CLAUDE = ['────────', '❯ ', '────────', '  ? for shortcuts'];
-/** Codex draws its row, and then asks. */
+/** Both draw their row, and then ask. */
+const CLAUDE_SOON = ['────────', '❯ ', '────────', '  ⏸ manual mode on'];
 const CODEX_SOON = ['  >_ Codex', '› Ask Codex to do anything', '', '  ? for shortcuts'];
 const CODEX = ['› Ask Codex to do anything', '', '  gpt-5-codex', '  ? for shortcuts'];
 const PROMPT = ['$ '];
@@ -22,6 +23,8 @@ const type = (text: string): Step[] => [...text];
 test.each<[string, Step[], got: string[], left?: string, slowness?: number]>([
   ['stands in the row, unsent', [...type('fix 2'), '\r', CLAUDE], ['fix 2']],
   ['waits while Codex is about to ask', [...type('fix 2'), '\r', CODEX_SOON, NUMBERED, 3_000], []],
+  ['waits while Claude Code is about to ask', [...type('fix 2'), '\r', CLAUDE_SOON, 2_000, MENU, 9_000], []],
+  ['comes where Claude Code says no more', [...type('fix 2'), '\r', CLAUDE_SOON, 5_000], ['fix 2']],
   ['comes when Codex has asked', [...type('fix 2'), '\r', NUMBERED, 1_000, '\r', CODEX], ['\r', 'fix 2']],
   ['answers no menu, with its Enter neither, whenever that comes', [...type('json'), MENU, 9_000, '\r', 800, '\r'], []],
   ['is begun while a menu is in sight', [NUMBERED, ...type('json 2'), '\r', 100, '\r'], []],

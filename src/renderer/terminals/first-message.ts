@@ -2,7 +2,7 @@
  * What somebody types while an agent starts in a shell is its first message: no command of the shell, and no answer to a
  * question that nobody has read.
  */
-import { agentAwaitsInput, firstMessageKeys, takesFirstMessage } from '../../shared/agent-input.ts';
+import { agentAwaitsInput, firstMessageKeys, mayYetAsk, takesFirstMessage } from '../../shared/agent-input.ts';
 import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/agent-screen.ts';
 import { REPORT } from './typed-lines.ts';
 import { Unsent } from './unsent.ts';
@@ -264,7 +264,10 @@ export class FirstMessage {
     const { question = null } = readAgentScreen(cols, lines);
     this.#see(question?.choices.length === 0 ? 'key' : question, this.#saidAt);
     if (this.#stage !== 'agent' || this.#elsewhere) return;
-    if (takesFirstMessage(cols, lines) || (this.#isUnknown && agentAwaitsInput(cols, lines))) return this.#stand();
+    if (!takesFirstMessage(cols, lines) && !(this.#isUnknown && agentAwaitsInput(cols, lines))) return;
+    const rest = this.#saidAt + UNKNOWN_MS - performance.now();
+    if (mayYetAsk(lines) && rest > 0) return void delay(rest).then(() => this.#lookSoon());
+    return this.#stand();
   }
 
   async #stand(keysFor = firstMessageKeys): Promise<void> {
