@@ -18,6 +18,7 @@ import {
   renameItem,
   pruneItems,
 } from '../panes/layout-tree.ts';
+import { lettersEnded } from '../keyboard/composing.ts';
 import { type Asked, paneOf, type Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -365,6 +366,7 @@ export class Terminals {
     const starting = isAwaited ? this.starting : null;
     const { asked = performance.now() } = target;
     const created = await answered(() => tarvik.terminal.create(target.cwd ?? root, target.title));
+    await lettersEnded();
     if (this.starting === starting) this.starting = null;
     if (!created.ok) {
       this.#tellFailure(created.error);
@@ -614,6 +616,7 @@ export class Terminals {
     let created = await start(shell.folder ?? shell.cwd);
     // It stood in one that has gone since.
     if (!created.ok && shell.folder) created = await start(shell.cwd);
+    await lettersEnded();
     // The tab may have been closed, or its section dropped, while the shell started.
     const section = this.sections.byRoot.get(root);
     const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);

@@ -15,6 +15,7 @@ import { failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Branches } from '../git/branches.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
+import { lettersEnded } from '../keyboard/composing.ts';
 import type { Asked, Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { allGroups, hasItem, hasSelection, type PaneGroup, pruneItems } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
@@ -452,6 +453,7 @@ export class Moves {
     if (this.saving.autoSave) await this.saving.saveAll();
     await this.worktrees.meet(root);
     await bringFrom(root);
+    await lettersEnded();
     // Another folder was opened while files were written: the last one asked for wins.
     if (this.#arrival !== arrival) return true;
     if (place.now !== root) return false;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beginLetters } from '../keyboard/composing.ts';
 import { allGroups, type PaneItem } from '../panes/layout-tree.ts';
 import { writeText } from '../state/storage.ts';
 import { newApp } from '../state/testing.ts';
@@ -462,6 +463,23 @@ describe('several projects', () => {
     await visit;
     await expect.poll(() => tabs(app, '/code/b')).toEqual(['in /code/b']);
     expect([app.sections.activeRoot, tabs(app, '/code/a'), starting.length]).toEqual(['/code/a', ['in /code/a'], 2]);
+  });
+
+  test('a word that an input method has begun is ended before the folder, and before its shell, takes the keyboard', async () => {
+    const there: unknown[] = [];
+    const writeWord = (look: () => unknown) => {
+      const end = beginLetters();
+      setTimeout(() => (there.push(look()), end()), 30);
+    };
+    const create = async (cwd: string, title: string) => {
+      writeWord(() => tabs(app, '/code/a'));
+      return { ok: true, session: { id: 't', cwd, title } };
+    };
+    const app = newApp({ openFolder, terminal: { create }, worktrees: { list: async () => [] } });
+    writeWord(() => app.folder.workspace);
+    await app.moves.openFolder('/code/a');
+    await expect.poll(() => tabs(app, '/code/a')).toEqual(['t']);
+    expect(there).toEqual([null, []]);
   });
 
   test('a project closed while it opens stays closed', async () => {
