@@ -146,6 +146,25 @@ test('a letter that was begun with a dead key while its file was on its way is e
   await expect.poll(() => text.innerText()).toBe('café\xa0soon');
 });
 
+test('an accent that waits for its letter keeps the keyboard where it was pressed until that comes', async () => {
+  writeFileSync(join(program.options.folder!, 'later.txt'), ' later');
+  await page.keyboard.press('Control+Shift+N');
+  await page.getByPlaceholder('Search files by name').fill('later.txt');
+  await page.getByRole('option', { name: 'later.txt' }).waitFor();
+  program.process.kill('SIGSTOP');
+  const keyboard = await page.context().newCDPSession(page);
+  try {
+    await page.keyboard.type('\ncaf');
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Dead', code: 'Equal' });
+  } finally {
+    program.process.kill('SIGCONT');
+  }
+  await page.locator('.view-lines').getByText('later').waitFor();
+  expect(await page.evaluate(() => document.activeElement?.matches('[data-ahead]'))).toBe(true);
+  await page.keyboard.type('é');
+  await expect.poll(() => page.locator('.view-lines').innerText()).toBe('café\xa0later');
+});
+
 test('who goes on typing in front of a picture does not open it as text', async () => {
   await page.keyboard.press('Control+Shift+N');
   await page.keyboard.type('drawing.svg\n');
