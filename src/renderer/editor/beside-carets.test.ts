@@ -74,6 +74,16 @@ test.each([
   ['a sign behind him', 'a|;\n\nb;\nc;', 'a;\n\nc;\n', 'a|;\n\nc;\n'],
   ['a line that goes on with the one above', 'a: b\n  c|\n}', 'a: b c;\n}', 'a: b\n  c|\n}'],
   ['the last line, below new ones', 'a\n|', 'a\nnew\n', 'a\nnew\n|'],
+  ['an empty line between two that became longer', 'a\n|\nb\n', 'a c\n\nbs\n', 'a c\n|\nbs\n'],
+  ['the last line, where others went on in it', 'a\nb|', 'a\nbcd\ne\n', 'a\nb|cd\ne\n'],
+  ['the last line, where others went on behind a space', 'a\nb:|', 'a\nb:  c:\n', 'a\nb:|  c:\n'],
+  ['one sign at the end of the line above', 'a();\n  |', 'a();\n    b;\n', 'a();\n  |\n    b;\n'],
+  [
+    'a line in a function that others have moved',
+    'f(a) {\n  b(a);\n  |c(a);\n}\n\ng(a) {\n  d(a);\n  e(a);\n  h(a);\n}\n',
+    'g(a) {\n  d(a);\n  e(a);\n  h(a);\n}\n\nf(a) {\n  b(a);\n  c(a);\n}\n',
+    'g(a) {\n  d(a);\n  e(a);\n  h(a);\n}\n\nf(a) {\n  b(a);\n  |c(a);\n}\n',
+  ],
   ['a place within a word', 'one\ntwo\nthr|ee\n', 'ONE\nnew\ntwo\nthree\n', 'ONE\nnew\ntwo\nthr|ee\n'],
 ])('who is about to type keeps %s', (_, text, after, kept) => {
   const [shown, [place]] = besideCarets(text.replace('|', ''), after, [text.indexOf('|')]);

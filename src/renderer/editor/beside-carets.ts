@@ -19,6 +19,8 @@ export function besideCarets(before: string, after: string, carets: readonly num
   const isWithin = (caret: number) => caret >= head && caret <= before.length - tail;
   const surroundings = carets.some(isWithin) ? new Surroundings(old, now) : null;
   const held = carets.map((caret): Held => {
+    const moved = isWithin(caret) ? movedAlong(before, after, caret) : null;
+    if (moved !== null) return standAt(moved - head);
     if (surroundings && isWithin(caret)) return surroundings.placeOf(caret - head);
     return standAt(caret - head + (caret < head ? 0 : now.length - old.length));
   });
@@ -71,7 +73,14 @@ class Surroundings {
 
   placeOf(caret: number): Held {
     const [old, now] = [this.#old, this.#now];
-    const line = old.findLastIndex((start) => start <= caret);
+    const line = Math.min(
+      old.findLastIndex((start) => start <= caret),
+      old.length - 2,
+    );
+    const untouched = this.#untouched(line);
+    if (untouched !== null) return standAt(now[untouched]! + caret - old[line]!);
+    const goneOn = caret === this.before.length ? this.#goneOn(line) : null;
+    if (goneOn !== null) return standAt(goneOn);
     let [from, to] = [Math.max(0, line - AROUND), Math.min(old.length - 1, line + AROUND)];
     let [above, growth] = [0, 0];
     for (const { start, end, lines } of this.#changes) {
@@ -92,6 +101,38 @@ class Surroundings {
     const { start, end, ...held } = new Counterparts(part, this.after.slice(there, behind)).placeOf(caret - old[from]!);
     return { ...held, start: start + there, end: end + there };
   }
+
+  /** Where a line is now that others left as it was, with as many lines as before right above and below it. */
+  #untouched(line: number): number | null {
+    let shift = 0;
+    for (const { start, end, lines } of this.#changes) {
+      if (start > line + 1) break;
+      const growth = lines.length - (end - start);
+      if ((start <= line && line < end) || (end >= line && growth !== 0)) return null;
+      if (end <= line) shift += growth;
+    }
+    return line + shift;
+  }
+
+  /** Where others went on in the last line: a text without a last line feed is often added to like that. */
+  #goneOn(line: number): number | null {
+    const { start, end, lines } = this.#changes.at(-1)!;
+    const own = this.before.slice(this.#old[line]);
+    const now = lines[line - start];
+    if (end <= line || own.trim() === '' || !now?.startsWith(own) || !WORD.test(now.slice(own.length))) return null;
+    return this.#now[this.#now.length - 1 - lines.length + line - start]! + own.length;
+  }
+}
+
+/** Where a caret is whose line others have moved together with the ones beside it. */
+function movedAlong(before: string, after: string, caret: number): number | null {
+  const start = before.lastIndexOf('\n', before.lastIndexOf('\n', caret - 1) - 1);
+  const end = before.indexOf('\n', before.indexOf('\n', caret) + 1);
+  const lines = before.slice(start, end + 1);
+  if (start < 0 || end <= caret || lines.split('\n').length !== 5 || !WORD.test(lines)) return null;
+  const place = after.indexOf(lines);
+  const isOne = place >= 0 && [before, after].every((text) => text.indexOf(lines) === text.lastIndexOf(lines));
+  return isOne ? place + caret - start : null;
 }
 
 function startsOf(lines: string[]): number[] {
@@ -249,7 +290,8 @@ class Counterparts {
       // Others wrote beside the line in which somebody is about to type, or in it: it stays his.
       if (between.startsWith(`${left}\n`)) return stand(left.length);
       if (between.endsWith(left + right)) return stand(below);
-      return stand(/^[;,]*/.exec(between)![0].length, left);
+      const signs = /^[;,]*/.exec(between)![0].length;
+      return stand(signs, signs > 0 ? left.slice(left.indexOf('\n')) : left);
     }
     const end = startOf(this.#counterpart(closed, false));
     const behind = closing
