@@ -92,6 +92,13 @@ test.each([
   ['the end of the same line', 'a = 1\n', 'a = 12\n', 'a = 13\n', null],
   ['a line that is gone', 'a\nb\nc\n', 'a\nB\nc\n', 'a\nc\n', null],
   ['a line that a linter wrote anew', 'f("a" + b)\n', 'f("a" + bc)\n', 'f(`a${b}`);\n', 'f("a" + bc)\n'],
+  [
+    'a line that others moved, beside one that they changed',
+    'f {\n  a = 1;\n  log(a);\n  return 2;\n}\ng {\n  a = 3;\n  log(a);\n  return 4;\n}\n',
+    'f {\n  a = 1;\n  log(a); // new\n  return 2;\n}\ng {\n  a = 3;\n  log(a);\n  return 4;\n}\n',
+    'g {\n  a = 3;\n  log(a);\n  return 4;\n}\nf {\n  a = 5;\n  log(a);\n  return 2;\n}\n',
+    null,
+  ],
   ['all of it', 'a\nb\nc\n', 'a\nB\nc\n', '', null],
 ])('%s: %j becomes %j here and %j there', (_, base, mine, theirs, joined) => {
   expect(joinChanges(base, mine, theirs)).toBe(joined);

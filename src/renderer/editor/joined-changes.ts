@@ -29,11 +29,13 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
   const all = joined ?? join(base, mine, theirs, true, meeting);
   if (base.length + theirs.length > LONG) return all;
   const [before, after] = [partsOf(base), partsOf(theirs)];
-  // Lines do not always tell where in a text that was laid out anew one has typed: it comes between the same words.
-  const byWords = all === null || equal(wordsIn(before), wordsIn(after)) ? joinWords(base, mine, theirs) : null;
+  // Lines do not always tell where in a text that was laid out anew one has typed: it comes between the same words. Where
+  // others wrote or moved some, those may stand elsewhere.
+  const isLaidOutAnew = all === null ? sayTheSame(before, after) : equal(wordsIn(before), wordsIn(after));
+  const byWords = isLaidOutAnew ? joinWords(base, mine, theirs) : null;
   if (byWords !== null && (all === null || !equal(wordsIn(partsOf(all)), wordsIn(partsOf(byWords))))) return byWords;
   // Who still types is ahead of the formatter, which comes back after the next save.
-  return all ?? (sayTheSame(before, after) ? mine : null);
+  return all ?? (isLaidOutAnew ? mine : null);
 }
 
 /** `isSingle`: each changed line counts alone, as far as it can be told which became which. */
