@@ -120,6 +120,14 @@ test('the name of what one types into is in sight, however many tabs there are',
     await page.setViewportSize({ width, height: 820 });
     await expect.poll(isInSight).toBe(true);
   }
+  // Beside the pane's buttons, too, there is more to read than how it begins and ends.
+  const widths: number[] = [];
+  for (let width = 620; width <= 800; width += 10) {
+    await page.setViewportSize({ width, height: 820 });
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+    widths.push((await page.locator('.tab.active').boundingBox())!.width);
+  }
+  expect(Math.min(...widths)).toBeGreaterThan(110);
   // Narrow and low at once.
   await page.setViewportSize({ width: 820, height: 700 });
   await page.locator('.stripe-button[title^="Ledgra"]').click();

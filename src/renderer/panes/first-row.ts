@@ -1,5 +1,5 @@
-/** In less room beside the pane's buttons (px), nothing of a tab's name could be read. */
-const LEAST = 110;
+/** In less room beside the pane's buttons (px), too little of a name could be read between a tab's icon and its cross. */
+const LEAST = 140;
 /** One row of tabs (px). */
 const ROW = 36;
 
