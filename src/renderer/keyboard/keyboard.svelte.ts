@@ -161,12 +161,14 @@ export class Keyboard {
   }
 
   /**
-   * When they agreed to what is told here now, which takes a moment. A dialog that closed long before asked something else:
-   * the end of this one has not been told yet, or it was agreed to elsewhere.
+   * When they agreed to what is told here now, which takes a moment. A dialog that closed long before, or for another
+   * answer, asked something else: the end of this one has not been told yet, or it was agreed to elsewhere.
    */
-  get answeredAt(): number {
+  takeAnswer(): number {
     const now = performance.now();
-    return now - this.#answeredAt < TOLD_MS ? this.#answeredAt : now;
+    const answeredAt = now - this.#answeredAt < TOLD_MS ? this.#answeredAt : now;
+    this.#answeredAt = -Infinity;
+    return answeredAt;
   }
 
   /** They are about to go there: what they still do there is no going on to something else. */

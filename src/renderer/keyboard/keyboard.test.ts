@@ -57,13 +57,19 @@ test.for<[act: string, hasGoneOn: boolean, act: (asked: number) => void]>([
   expect(app.keyboard.hasGoneOn(asked)).toBe(hasGoneOn);
 });
 
-test('who wrote before they agreed to a move has not gone on, whatever dialog they closed long ago', () => {
+test('who wrote before they agreed to a move has not gone on, whatever dialog they closed or answered before', () => {
   vi.useFakeTimers();
-  document.dispatchEvent(new Event('close'));
-  vi.advanceTimersByTime(60_000);
-  write('message');
-  vi.advanceTimersByTime(1_000);
-  const asked = app.keyboard.answeredAt;
-  expect(app.keyboard.hasGoneOn(asked)).toBe(false);
+  for (const [pause, isAnswer] of [
+    [60_000, false],
+    [100, true],
+  ] as const) {
+    document.dispatchEvent(new Event('close'));
+    if (isAnswer) app.keyboard.takeAnswer();
+    vi.advanceTimersByTime(pause);
+    write('message');
+    vi.advanceTimersByTime(1_000);
+    const asked = app.keyboard.takeAnswer();
+    expect(app.keyboard.hasGoneOn(asked)).toBe(false);
+  }
   vi.useRealTimers();
 });
