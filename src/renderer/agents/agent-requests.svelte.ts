@@ -74,7 +74,7 @@ export class AgentRequests {
 
   async move(move: WorktreeMove): Promise<MoveOutcome> {
     // The developer has agreed to it. Whoever has gone on to write elsewhere since stays there.
-    const asked = this.keyboard.takeAnswer();
+    const asked = this.keyboard.answeredAt;
     try {
       return await (move.kind === 'open' ? this.#open(move, asked) : this.#make(move, asked));
     } catch (error) {

@@ -97,6 +97,11 @@ export class Keyboard {
       void this.#lookAfter();
     };
     document.addEventListener('close', onClose, true);
+    // What was answered before is no answer to this one, whose end may be told late.
+    const onToggle = ({ target, newState }: ToggleEvent) => {
+      if (newState === 'open' && target instanceof HTMLDialogElement) this.#answeredAt = -Infinity;
+    };
+    document.addEventListener('beforetoggle', onToggle, true);
     // From here on the person goes where they want to themselves.
     const root = document.documentElement;
     const onKey = (event: KeyboardEvent) => {
@@ -161,14 +166,12 @@ export class Keyboard {
   }
 
   /**
-   * When they agreed to what is told here now, which takes a moment. A dialog that closed long before, or for another
-   * answer, asked something else: the end of this one has not been told yet, or it was agreed to elsewhere.
+   * When they agreed to what is told here now, which takes a moment. A dialog that closed long before asked something else:
+   * the end of this one has not been told yet, or it was agreed to elsewhere.
    */
-  takeAnswer(): number {
+  get answeredAt(): number {
     const now = performance.now();
-    const answeredAt = now - this.#answeredAt < TOLD_MS ? this.#answeredAt : now;
-    this.#answeredAt = -Infinity;
-    return answeredAt;
+    return now - this.#answeredAt < TOLD_MS ? this.#answeredAt : now;
   }
 
   /** They are about to go there: what they still do there is no going on to something else. */

@@ -57,19 +57,21 @@ test.for<[act: string, hasGoneOn: boolean, act: (asked: number) => void]>([
   expect(app.keyboard.hasGoneOn(asked)).toBe(hasGoneOn);
 });
 
-test('who wrote before they agreed to a move has not gone on, whatever dialog they closed or answered before', () => {
+test('who wrote before they agreed to a move has not gone on, whatever they answered before', () => {
   vi.useFakeTimers();
-  for (const [pause, isAnswer] of [
+  const dialog = document.body.appendChild(document.createElement('dialog'));
+  for (const [pause, isAsked] of [
     [60_000, false],
     [100, true],
   ] as const) {
-    document.dispatchEvent(new Event('close'));
-    if (isAnswer) app.keyboard.takeAnswer();
+    dialog.dispatchEvent(new Event('close'));
     vi.advanceTimersByTime(pause);
     write('message');
+    if (isAsked) dialog.dispatchEvent(Object.assign(new Event('beforetoggle'), { newState: 'open' }));
     vi.advanceTimersByTime(1_000);
-    const asked = app.keyboard.takeAnswer();
+    const asked = app.keyboard.answeredAt;
     expect(app.keyboard.hasGoneOn(asked)).toBe(false);
   }
+  dialog.remove();
   vi.useRealTimers();
 });
