@@ -421,8 +421,9 @@ for (let round = 1; round <= ROUNDS; round++) {
   for (await sleep(random(0, 6_000)); Date.now() < until; await sleep(random(0, 6_000))) {
     theirLines += 1;
     writeFileSync(path('disputed.txt'), theirs());
-    fullFrom = Date.now();
-    await fillDisk(Math.min(random(500, 3_000), until - fullFrom));
+    // What was refused is tried again after a while: in a short moment between two full ones it may not be.
+    if (Date.now() - fullUntil > SAFE) fullFrom = Date.now();
+    await fillDisk(Math.min(random(500, 3_000), until - Date.now()));
     fullUntil = Date.now();
   }
   if (other) await goBackTo(window);

@@ -27,6 +27,15 @@ const said = (text, usage) => {
   return { type: 'assistant', message };
 };
 
+/** The real one goes on where the disk is full, too. */
+const unlessFull = (write) => {
+  try {
+    write();
+  } catch (error) {
+    if (error.code !== 'ENOSPC') throw error;
+  }
+};
+
 export class ClaudeFiles {
   home = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
   cwd = process.cwd();
@@ -59,7 +68,8 @@ export class ClaudeFiles {
   }
 
   hear(what) {
-    appendFileSync(join(this.home, 'heard.jsonl'), JSON.stringify({ pid: process.pid, ...what }) + '\n');
+    const line = JSON.stringify({ pid: process.pid, ...what }) + '\n';
+    unlessFull(() => appendFileSync(join(this.home, 'heard.jsonl'), line));
   }
 
   /** From here on a conversation runs in this process. */
@@ -92,7 +102,8 @@ export class ClaudeFiles {
 
   #writeRecord() {
     const { cwd, session: sessionId, startedAt } = this;
-    writeFileSync(this.#record, JSON.stringify({ pid: process.pid, sessionId, cwd, startedAt, updatedAt: Date.now() }));
+    const record = JSON.stringify({ pid: process.pid, sessionId, cwd, startedAt, updatedAt: Date.now() });
+    unlessFull(() => writeFileSync(this.#record, record));
   }
 
   #move() {

@@ -18,7 +18,7 @@ const NAME = 'tarvik';
 const ENDING = '.notes';
 const MOVED = '.moved';
 /** Until what the disk refused is tried again (ms). */
-const RETRY = 5_000;
+const RETRY = 2_000;
 /** Notes of an earlier version, which kept a file for each project. */
 const PROJECT_FILE = /^[0-9a-f]{40}\.notes$/;
 const UNFINISHED = /^tarvik\.notes\.\d+\.tmp$/;

@@ -21,7 +21,7 @@ const SAVE_DELAY = 600;
 /** Whoever types without a pause loses no more than this, whatever happens to the program. */
 const LONGEST_DELAY = 2_000;
 /** Until what could not be written is tried again. */
-const RETRY_DELAY = 5_000;
+const RETRY_DELAY = 2_000;
 /** The sign of a title, behind which one begins to write. */
 export const NEW_NOTE = '# ';
 

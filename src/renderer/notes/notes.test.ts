@@ -111,7 +111,7 @@ test('what could not be written waits, and holds the window until somebody lets 
   expect(await app.folder.changing(async () => ({ ok: true }))).toEqual({ ok: true });
 
   kept.refuses = null;
-  await vi.advanceTimersByTimeAsync(5_100);
+  await vi.advanceTimersByTimeAsync(2_100);
   expect(kept.find('a')!.body).toBe('two');
   expect(app.notice.statusMessage).toBe('Saved two');
   expect(note.tab()!.dirty).toBe(false);
