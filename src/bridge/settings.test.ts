@@ -45,3 +45,11 @@ test('what was changed when nobody heard of it any more is told at the next star
   expect(load({ 'tarvik.theme': 'light' })).toEqual([{ 'tarvik.theme': 'dark' }]);
   expect(localStorage.getItem('tarvik.theme')).toBe('dark');
 });
+
+test('a page begins also where its memory of that is damaged', () => {
+  for (const agreed of ['null', '{', '[]']) {
+    localStorage.setItem('tarvik.settings.agreed', agreed);
+    load({ 'tarvik.theme': 'light' });
+    expect(localStorage.getItem('tarvik.theme')).toBe('light');
+  }
+});

@@ -57,7 +57,7 @@ const read = (): StoredSettings =>
 
 function parse(text: string | null | undefined): StoredSettings {
   try {
-    return JSON.parse(text || '{}');
+    return JSON.parse(text || '{}') ?? {};
   } catch {
     return {};
   }
