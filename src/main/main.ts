@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { CannotStart } from '../desktop/cannot-start.ts';
 import { Desktop } from '../desktop/desktop.ts';
 import { nameProcess } from '../hosts/process-name.ts';
@@ -32,7 +33,8 @@ const desktop = new Desktop({
   }),
 });
 const { folders } = desktop;
-folders.profile = process.env.TARVIK_USER_DATA || adoptProfile(folders.data, folders.profile);
+// Programs that stand in other folders are told of places in it.
+folders.profile = resolve(process.env.TARVIK_USER_DATA || adoptProfile(folders.data, folders.profile));
 if (process.env.TARVIK_SHOT !== undefined) {
   folders.profile = borrowProfile(folders.profile, process.env.TARVIK_SHOT_THEME);
 }
