@@ -1,8 +1,7 @@
-import { runToEnd } from '../../core/tasks/guarded.ts';
-import { constants } from 'node:fs';
-import { access } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { runToEnd } from '../../core/tasks/guarded.ts';
+import { findProgram } from '../../core/workspace/programs.ts';
 import type { EmulatorProfile } from '../../shared/devices.ts';
 
 const LIST_LIMIT = 30_000;
@@ -29,18 +28,9 @@ export class AndroidCli {
 }
 
 /** The tool on the PATH, or where its installers put it for people whose PATH does not say so. */
-export async function findAndroidTool(alsoOffPath: boolean): Promise<string | null> {
+export function findAndroidTool(alsoOffPath: boolean): Promise<string | null> {
   const usual = alsoOffPath ? ['/usr/local/bin', '/opt/homebrew/bin', join(homedir(), '.local/bin')] : [];
-  for (const folder of [...(process.env['PATH'] ?? '').split(delimiter).filter(Boolean), ...usual]) {
-    const tool = join(folder, 'android');
-    if (
-      await access(tool, constants.X_OK)
-        .then(() => true)
-        .catch(() => false)
-    )
-      return tool;
-  }
-  return null;
+  return findProgram('android', [process.env['PATH'] ?? '', ...usual].join(delimiter));
 }
 
 async function find(): Promise<{ cli: string; profiles: string[] } | null> {

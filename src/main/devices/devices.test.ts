@@ -219,6 +219,9 @@ test('a device is reached for its screen, its recordings and its traffic, or the
 test('an emulator is made by the tool that knows its kinds', async () => {
   const { stream } = createTasks(() => core, { push: () => {} });
   stream.pump();
+  // In an app's project, which may be on the PATH, a folder has the tool's name.
+  tools.write('app/android/build.gradle', '');
+  vi.stubEnv('PATH', `${tools.folder}/app:${process.env['PATH']}`);
   const maker = { cli: new AndroidCli(), stream };
   expect(await maker.cli.profiles()).toEqual([
     { id: 'medium_phone', label: 'Medium phone' },
