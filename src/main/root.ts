@@ -23,6 +23,7 @@ import { askDeveloper } from './agent-tools/ask-developer.ts';
 import { McpBridge } from './agent-tools/mcp-bridge.ts';
 import { AgentRegistration } from './agent-tools/registration.ts';
 import { mcpSocketPath } from './agent-tools/socket-path.ts';
+import { nearnessOf } from './agent-tools/tool.ts';
 import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { UnwrittenNotes } from '../shared/notes.ts';
 import type { Push } from './channels/handlers.ts';
@@ -297,6 +298,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     socketPath,
     version: desktop.version,
     call: (tool, args, caller) => tools[tool](args, caller),
+    nearness: (cwd) => nearnessOf(cwd, workspace),
   });
   own("the agents' socket", () => mcpBridge.stop());
   const proxyEnding = own('the proxy', endProxy);

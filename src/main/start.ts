@@ -132,10 +132,12 @@ function serveLanguages({ native, endings, push }: Root): void {
   );
 }
 
-/** Agents reach whichever Tarvik came first; this one goes on without them. */
+/** Agents reach whichever Tarvik came first, and through it the others. */
 async function serveAgents({ mcpBridge, socketPath }: Root): Promise<void> {
   try {
-    if (!(await mcpBridge.start())) console.warn(`Another Tarvik is answering agents on ${socketPath}`);
+    if (await mcpBridge.start()) return;
+    console.warn(`Another Tarvik is answering agents on ${socketPath}`);
+    await mcpBridge.follow();
   } catch (error) {
     console.error('Tarvik could not listen for agents:', error);
   }

@@ -11,7 +11,7 @@ import { McpBridge, type McpBridgeOptions } from './mcp-bridge.ts';
 const folder = () => realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-mcp-')));
 
 function serve(socketPath: string, call: McpBridgeOptions['call'] = async () => toolText('done')) {
-  const bridge = new McpBridge({ socketPath, version: '1.2.3', call });
+  const bridge = new McpBridge({ socketPath, version: '1.2.3', call, nearness: async () => 0 });
   onTestFinished(() => bridge.stop());
   return bridge;
 }
@@ -77,6 +77,55 @@ test('an agent is answered with Tarvik closed, opened, closed under a waiting ca
   expect((await ask(tool(5, 'list_devices'))).result).toEqual(toolText('done'));
   input.end();
   await ended;
+});
+
+test('agents reach the window that is nearest, whichever came first, and the others when it has ended', async () => {
+  const socketPath = join(folder(), 'mcp.sock');
+  const places = { first: folder(), second: folder(), third: folder() };
+  const seen: string[] = [];
+  const open = (name: keyof typeof places) => {
+    const bridge = new McpBridge({
+      ...{ socketPath, version: '1' },
+      call: async (tool, { text }, { cwd, gone: end }) => {
+        if (tool === 'list_devices') return toolText(`${name} ${basename(cwd!)} ${text}`);
+        seen.push(`${name} asks`);
+        await new Promise((resolve) => end.addEventListener('abort', resolve));
+        return toolText(`${name} gone`);
+      },
+      nearness: async (cwd) => (cwd === places[name] ? 2 : 0),
+    });
+    onTestFinished(() => bridge.stop());
+    return bridge;
+  };
+  const agents = Object.values(places).map((place) => agent(socketPath, place));
+  onTestFinished(() => agents.forEach(({ input }) => input.end()));
+  const long = 'x'.repeat(2 ** 20);
+  const answering = async () => {
+    const answers = await Promise.all(agents.map(({ ask }) => ask(tool(1, 'list_devices', { text: long }))));
+    return answers.map(({ result }, at) => {
+      const [name, place, text] = result.content[0].text.split(' ');
+      return place === basename(Object.values(places)[at]!) && text === long ? name : result.content[0].text;
+    });
+  };
+
+  const [first, second, third] = [open('first'), open('second'), open('third')];
+  expect(await first.start()).toBe(true);
+  for (const later of [second, third]) {
+    expect(await later.start()).toBe(false);
+    void later.follow();
+  }
+  await expect.poll(answering).toEqual(['first', 'second', 'third']);
+
+  const { input, answers } = agents[2]!;
+  input.write(`${JSON.stringify(tool(2, 'run_app'))}\n`);
+  await expect.poll(() => seen).toEqual(['third asks']);
+  input.write(`${JSON.stringify({ method: 'notifications/cancelled', params: { requestId: 2 } })}\n`);
+  await expect.poll(() => answers.at(-1)).toMatchObject({ id: 2, result: toolText('third gone') });
+
+  await first.stop();
+  await expect.poll(answering).toEqual([expect.stringMatching('second|third'), 'second', 'third']);
+  await second.stop();
+  await expect.poll(answering).toEqual(['third', 'third', 'third']);
 });
 
 test('what an agent waits for is taken back with its turn, and stays when it has only waited for long', async () => {

@@ -1,9 +1,19 @@
 import { chmod, lstat, realpath, rm } from 'node:fs/promises';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { basename } from 'node:path';
+import { whileLocked } from '../../desktop/lock.ts';
 import { isRecord } from '../../shared/is-record.ts';
-import { type Answer, handleMessage, Lines, parseMessage, type ToolResult } from '../../shared/mcp/protocol.ts';
+import {
+  type Answer,
+  handleMessage,
+  isId,
+  Lines,
+  parseMessage,
+  success,
+  type ToolResult,
+} from '../../shared/mcp/protocol.ts';
 import type { ToolName } from '../../shared/mcp/tools.ts';
+import { HELLO_LINE, isHello, NEARNESS, OtherWindow } from './other-window.ts';
 
 /** A line longer than this is none: whoever sends it is no agent. */
 const MAX_LINE_BYTES = 4 * 2 ** 20;
@@ -31,6 +41,8 @@ export interface McpBridgeOptions {
   socketPath: string;
   version: string;
   call(tool: ToolName, args: Record<string, unknown>, caller: McpCaller): Promise<ToolResult>;
+  /** How near this window is to an agent in that folder: agents belong to the nearest one. */
+  nearness(cwd: string): Promise<number>;
 }
 
 /** Serves the agents' relays on a socket that belongs to this user alone. */
@@ -38,12 +50,20 @@ export class McpBridge {
   #server: Server | null = null;
   #connections = new Set<Socket>();
   #calls = new Set<Call>();
+  /** Those that came later: all agents come here, and theirs are passed on to them. */
+  #others = new Set<OtherWindow>();
+  #isOver = false;
 
   constructor(private options: McpBridgeOptions) {}
 
   /** False: another Tarvik on this profile serves the agents already. */
-  async start(): Promise<boolean> {
+  start(): Promise<boolean> {
     const { socketPath } = this.options;
+    // Several may be about to take the place of one that has ended.
+    return whileLocked(`${socketPath}.lock`, async () => !this.#isOver && (await this.#listen(socketPath)));
+  }
+
+  async #listen(socketPath: string): Promise<boolean> {
     const there = await lstat(socketPath).catch(() => null);
     if (there && process.getuid && there.uid !== process.getuid()) {
       throw new Error(`${socketPath} belongs to another user.`);
@@ -69,7 +89,18 @@ export class McpBridge {
     return true;
   }
 
+  /** Serves the agents of this window through the one that they all reach, and takes its place once that has ended. */
+  async follow(): Promise<void> {
+    do {
+      const line = createConnection(this.options.socketPath);
+      this.accept(line);
+      line.write(HELLO_LINE);
+      await new Promise((resolve) => line.once('close', resolve));
+    } while (!this.#isOver && !(await this.start()));
+  }
+
   async stop(): Promise<void> {
+    this.#isOver = true;
     const server = this.#server;
     this.#server = null;
     for (const connection of this.#connections) connection.destroy();
@@ -91,10 +122,12 @@ export class McpBridge {
     const { version } = this.options;
     const lines = new Lines();
     let folder: Promise<string | null> = Promise.resolve(null);
+    let other: OtherWindow | null = null;
     this.#connections.add(connection);
     connection.setEncoding('utf8');
     connection.on('close', () => {
       this.#connections.delete(connection);
+      if (other) this.#others.delete(other);
       this.#end((call) => call.connection === connection);
     });
     connection.on('error', () => connection.destroy());
@@ -103,12 +136,16 @@ export class McpBridge {
       if (given && !connection.destroyed) connection.write(`${JSON.stringify(given)}\n`);
     };
     const handle = (line: string) => {
+      if (other) return other.hear(line);
       if (line.trim() === '') return;
       const parsed = parseMessage(line);
       if ('failure' in parsed) return answer(parsed.failure);
       const told = folderToldIn(parsed.message);
       if (told !== null) return void (folder = resolveFolder(told));
+      if (isHello(parsed.message)) return void this.#others.add((other = new OtherWindow(connection)));
       const { id, method, params } = parsed.message;
+      if (method === NEARNESS && isId(id) && isRecord(params))
+        return void this.options.nearness(String(params['cwd'])).then((nearness) => answer(success(id, nearness)));
       if (method === 'notifications/cancelled' && isRecord(params))
         this.#end((call) => call.connection === connection && call.id === params['requestId'] && !call.lasts);
       const place = folder;
@@ -117,7 +154,8 @@ export class McpBridge {
         this.#calls.add(made);
         made.cwd = await place;
         const { cwd, end } = made;
-        return this.options.call(tool, args, { cwd, gone: end.signal }).finally(() => this.#calls.delete(made));
+        const nearest = await this.#nearest(cwd);
+        return nearest.call(tool, args, { cwd, gone: end.signal }).finally(() => this.#calls.delete(made));
       };
       void handleMessage(parsed.message, call, version).then(answer);
     };
@@ -126,8 +164,16 @@ export class McpBridge {
       const ended = lines.take(text);
       for (const line of ended) handle(line);
       unfinished = ended.length > 0 ? Buffer.byteLength(lines.rest) : unfinished + Buffer.byteLength(text);
-      if (unfinished > MAX_LINE_BYTES) connection.destroy();
+      if (unfinished > MAX_LINE_BYTES && !other) connection.destroy();
     });
+  }
+
+  /** The window to which an agent belongs; this one, unless another is nearer. */
+  async #nearest(cwd: string | null): Promise<Pick<McpBridgeOptions, 'call'>> {
+    if (cwd === null || this.#others.size === 0) return this.options;
+    const windows = [this.options, ...this.#others];
+    const nearness = await Promise.all(windows.map((window) => window.nearness(cwd)));
+    return windows[nearness.indexOf(Math.max(...nearness))]!;
   }
 }
 

@@ -46,6 +46,13 @@ const worksIn = async ({ cwd }: McpCaller, folder: string) => cwd === null || in
 
 const realOf = (folder: string) => realpath(folder).catch(() => folder);
 
+/** Of several windows an agent belongs to the one that has its folder open, else to one with its project. */
+export async function nearnessOf(cwd: string, { rootPath }: Workspace): Promise<number> {
+  if (rootPath === null) return 0;
+  if (inside(cwd, await realOf(rootPath))) return 2;
+  return (await ownerOf(cwd)) === (await ownerOf(rootPath)) ? 1 : 0;
+}
+
 export interface ReachHost {
   workspace: Workspace;
   /** Where the agents of chats work. */
