@@ -75,6 +75,27 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await page.keyboard.press('Escape');
   // All lines are there again, and it goes on with the newest.
   await expect.poll(rows).toContain('the end');
+
+  // A filter that was of use is offered again. Where it comes up under a pointer at rest, Enter still means what was typed.
+  await page.click('[title="Show only lines containing"]');
+  const filterBy = async (text: string) => {
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type(text);
+  };
+  await filterBy('the flood');
+  await page.keyboard.press('Enter');
+  const offered = page.getByRole('option', { name: 'the flood' });
+  await filterBy('flood');
+  await offered.hover();
+  await filterBy('100%');
+  await offered.waitFor({ state: 'detached' });
+  await filterBy('f');
+  await offered.waitFor();
+  // The browser tells a moment later what a pointer at rest is over now.
+  await expect.poll(() => offered.evaluate((row) => row.matches(':hover'))).toBe(true);
+  await page.keyboard.press('Enter');
+  expect(await page.inputValue('.log-bar input')).toBe('f');
+  await page.keyboard.press('Escape');
   await page.click('[title^="Find in output"]');
   await page.keyboard.type('the end');
   await expect.poll(() => page.textContent('.log-bar')).toContain('1 of 1');
