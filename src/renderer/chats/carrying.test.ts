@@ -136,6 +136,15 @@ test('an agent begins in the worktree when that of the chat has left, and its sh
   expect(chat.carried).toBe(LOGIN);
 });
 
+test('who takes a chat to the checkout on screen stands in its shell there', async () => {
+  const { app, chat, main } = start();
+  app.sections.activeRoot = MAIN;
+  app.chats.open(chat);
+  void app.carrying.continueIn(chat, main);
+  await wait(1_000);
+  expect([app.chats.front, app.panes.activeTerminalId]).toEqual([null, 'new-1']);
+});
+
 test('a chat is there at once, and talks to nobody before the agent in the closed shell has left', async () => {
   const { app, chat, login, done, running } = start(LOGIN);
   const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;

@@ -10,7 +10,7 @@ import type { Conversations } from '../agents/conversations.svelte.ts';
 import { carryLine } from '../agents/launch-line.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
-import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
+import type { Asked, Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -147,7 +147,7 @@ export class Carrying {
     if (!(await chat.canGoOn())) return this.agents.visit(worktree.path, asked);
     const place = () => [this.chats.front?.id, this.folder.workspace?.rootPath].join();
     const from = place();
-    const shell = await this.begin(chat, worktree);
+    const shell = await this.begin(chat, worktree, asked);
     if (shell === null) return;
     // Its agent may have taken its time to leave the chat: whoever does something else by now goes on with that.
     if (from === place() && !this.keyboard.hasGoneOn(asked)) await this.agents.revealAgentShell(shell, asked);
@@ -165,7 +165,7 @@ export class Carrying {
   }
 
   /** Goes on with a chat in a new shell of a worktree, which is not shown yet. Answers that shell, or null. */
-  async begin(chat: Chat, worktree: WorktreeRow): Promise<string | null> {
+  async begin(chat: Chat, worktree: WorktreeRow, asked: Asked): Promise<string | null> {
     const agent = agentById(chat.agent);
     if (!agent || !this.mayLeave(chat) || !(await this.chats.canStart(agent.id)) || !this.mayLeave(chat)) return null;
     const { session, carried, choices } = chat;
@@ -178,7 +178,7 @@ export class Carrying {
       return null;
     }
     const shell = (await this.#isLeft(chat, session))
-      ? await this.agents.typeIntoNewShell(worktree, carryLine(agent, session, choices), agent.id, { session })
+      ? await this.agents.typeIntoNewShell(worktree, carryLine(agent, session, choices), agent.id, { session, asked })
       : null;
     if (shell !== null) return shell;
     this.agents.claims.hand(session, null);

@@ -249,7 +249,9 @@ export class NewWorktrees {
       const goesThere = () => from === this.sections.activeRoot && !this.keyboard.hasGoneOn(asked);
       const setsUp = worktrees.config.setup.trim() !== '';
       const comes = chat !== null && (await chat.canGoOn());
-      const shell = comes ? await this.carrying.begin(chat, worktree) : await this.#startAgent(worktree, agent, launch);
+      const shell = comes
+        ? await this.carrying.begin(chat, worktree, asked)
+        : await this.#startAgent(worktree, agent, launch);
       if (ahead && shell !== null) arrive = typeElsewhereFor(shell, ahead);
       // The conversation could not leave its chat, which says why: an agent that knows nothing of it is no way on.
       if (comes && shell === null) return worktree;
