@@ -58,6 +58,9 @@ test('contexts are found through the files of running agents', async () => {
   expect(await ask('claude', process.pid, '/elsewhere')).toMatchObject({ used: 8 });
   expect(await ask('claude', null, '/a/b.c/')).toMatchObject({ used: 8 });
   expect(await ask('claude', null, '/a')).toBeNull();
+  // It goes on elsewhere, and is written down where it began.
+  put(claude, `sessions/${process.pid}.json`, { ...record, cwd: '/moved', pid: process.pid });
+  expect(await ask('claude', process.pid, '/moved')).toMatchObject({ used: 8 });
 
   const now = new Date();
   const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0'));

@@ -1,7 +1,7 @@
 /** Claude Code's records of its running processes, and the transcripts of their conversations. */
-import { readdir, stat } from 'node:fs/promises';
+import { access, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { countIn, type Fields, readFields, sameFolder } from './agent-files.ts';
+import { agentHomes, countIn, type Fields, readFields, sameFolder } from './agent-files.ts';
 import { processStart } from './process-start.ts';
 
 type ClaudeRecord = {
@@ -53,6 +53,24 @@ async function isOfItsAgent(file: string, pid: number): Promise<boolean> {
 export const conversationsFolder = (home: string, cwd: string): string =>
   join(home, 'projects', cwd.replace(/[^a-z0-9]/gi, '-'));
 
+/** Where a conversation is written down; of one that went on in another folder, where that was last. */
+export async function findTranscript(
+  id: string,
+  home = agentHomes().claude,
+): Promise<{ file: string; size: number } | null> {
+  if (!/^[0-9a-f-]+$/i.test(id)) return null;
+  const projects = join(home, 'projects');
+  const folders = await readdir(projects).catch(() => []);
+  const found = await Promise.all(
+    folders.map(async (folder) => {
+      const file = join(projects, folder, `${id}.jsonl`);
+      const written = await stat(file).catch(() => null);
+      return written?.isFile() && written.size > 0 ? [{ file, size: written.size, at: written.mtimeMs }] : [];
+    }),
+  );
+  return found.flat().sort((one, other) => other.at - one.at)[0] ?? null;
+}
+
 /** The transcript of the agent with this process, or else of the newest one that runs in the folder. */
 export async function claudeTranscript(home: string, pid: number | null, cwd: string): Promise<string | null> {
   let record = pid === null ? null : await claudeRecord(home, pid);
@@ -60,5 +78,12 @@ export async function claudeTranscript(home: string, pid: number | null, cwd: st
     const here = (await liveRecords(home)).filter((live) => sameFolder(live.cwd, cwd));
     record = here.sort((one, other) => other.at - one.at)[0] ?? null;
   }
-  return record && join(conversationsFolder(home, record.cwd), `${record.sessionId}.jsonl`);
+  if (!record) return null;
+  const near = join(conversationsFolder(home, record.cwd), `${record.sessionId}.jsonl`);
+  const isNear = await access(near).then(
+    () => true,
+    () => false,
+  );
+  // One that was begun in a chat, or before its agent moved, is still written down there.
+  return isNear ? near : ((await findTranscript(record.sessionId, home))?.file ?? null);
 }

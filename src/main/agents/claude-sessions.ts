@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
 import { type ChatMode, isChatMode } from '../../shared/chats.ts';
 import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
-import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
+import { claudeRecord, conversationsFolder, findTranscript, liveRecords } from './claude-records.ts';
 import { givenSessions } from './given-sessions.ts';
 import { folderNow } from './named-folders.ts';
 
@@ -56,24 +56,6 @@ export async function modeOf(id: string, home?: string): Promise<ChatMode | null
   const last = tail?.match(/"permissionMode":"\w+"/g)?.at(-1);
   const mode = last && fieldsOf(JSON.parse(`{${last}}`))?.['permissionMode'];
   return isChatMode(mode) ? mode : null;
-}
-
-/** Where a conversation is written down; of one that went on in another folder, where that was last. */
-export async function findTranscript(
-  id: string,
-  home = agentHomes().claude,
-): Promise<{ file: string; size: number } | null> {
-  if (!/^[0-9a-f-]+$/i.test(id)) return null;
-  const projects = join(home, 'projects');
-  const folders = await readdir(projects).catch(() => []);
-  const found = await Promise.all(
-    folders.map(async (folder) => {
-      const file = join(projects, folder, `${id}.jsonl`);
-      const written = await stat(file).catch(() => null);
-      return written?.isFile() && written.size > 0 ? [{ file, size: written.size, at: written.mtimeMs }] : [];
-    }),
-  );
-  return found.flat().sort((one, other) => other.at - one.at)[0] ?? null;
 }
 
 /** The conversations that were begun in a folder, the newest first. */

@@ -1,6 +1,6 @@
 import { type ChatEvent, isSessionId } from '../../shared/chats.ts';
 import { readRange } from '../agents/agent-files.ts';
-import { findTranscript } from '../agents/claude-sessions.ts';
+import { findTranscript } from '../agents/claude-records.ts';
 import { ClaudeChat, type ChatHost } from './claude-chat.ts';
 import { ClaudeReader } from './claude-reader.ts';
 import { DrivenChats } from './driven-chats.ts';
