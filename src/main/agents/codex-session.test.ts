@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { codexSessionOf } from './codex-session.ts';
+import { agentContext } from './context.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarvik-codex-'));
 const script = join(folder, 'holds.js');
@@ -30,6 +31,11 @@ test('Codex tells its own conversation by what it has open: not that of a subage
     await new Promise((resolve) => child.stdout.once('data', resolve));
     return child.pid!;
   };
-  expect(await codexSessionOf(await start('-', `${rollout(own)},${rollout(subagent)}`, rollout(other)))).toBe(own);
+  const agent = await start('-', `${rollout(own)},${rollout(subagent)}`, rollout(other));
+  expect(await codexSessionOf(agent)).toBe(own);
+  const info = { last_token_usage: { total_tokens: 7 }, model_context_window: 100 };
+  writeFileSync(rollout(own), JSON.stringify({ payload: { type: 'token_count', info } }));
+  const asked = { agent: 'codex', pid: agent, cwd: folder };
+  expect(await agentContext(asked, { claude: folder, codex: folder })).toMatchObject({ used: 7, total: 100 });
   expect(await codexSessionOf(await start('-', rollout(other), 'app-server'))).toBeNull();
 });

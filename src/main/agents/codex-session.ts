@@ -12,18 +12,19 @@ const HEAD_BYTES = 4 * 1024;
 /** All that were started by hand share it, and nobody tells which of them is in what it has open. */
 const SHARED = / app-server\b/;
 
-/**
- * The conversation that Codex is in; null until something was said. Codex keeps no record of who is in one, but holds
- * the file open in which it is written down.
- */
-export async function codexSessionOf(agent: number): Promise<string | null> {
+/** The conversation that Codex is in; null until something was said. */
+export const codexSessionOf = async (agent: number): Promise<string | null> =>
+  (await heldRollout(agent))?.match(ROLLOUT)?.[1] ?? null;
+
+/** Where that is written down. Codex keeps no record of who is in one, but holds its file open. */
+export async function heldRollout(agent: number): Promise<string | null> {
   const below = processesUnder((await processTree([agent])) ?? [], agent).filter(
     ({ command }) => !SHARED.test(command),
   );
   // The program that is called only starts another. Nearest first: an agent may itself run agents.
   for (const pid of [agent, ...below.map((row) => row.pid)]) {
     const rollouts = (await openFiles(pid)).filter((file) => ROLLOUT.test(file));
-    if (rollouts.length > 0) return (await writtenLast(rollouts))?.match(ROLLOUT)?.[1] ?? null;
+    if (rollouts.length > 0) return writtenLast(rollouts);
   }
   return null;
 }
