@@ -37,6 +37,8 @@ const TYPED_MS = 150;
 const TAKEN_MS = 600;
 const ENTER_TRIES = 8;
 
+const OWN_WORDS_FIRST = 'The message waits for what you have begun to write to that agent. Send or clear that first.';
+
 type AnswerOutcome = { ok: true } | { ok: false; message: string };
 /** "waiting": the patience is over, the attempts go on; "gone": the shell closed, or its agent never got ready. */
 export type HandOver = 'sent' | 'waiting' | 'gone';
@@ -46,6 +48,8 @@ type Message = {
   keys: string;
   /** It was written once, and a question came before its Enter. */
   typed: boolean;
+  /** The developer was told that it waits for their own words. */
+  isBehind?: boolean;
   /** Since when an agent runs that could read it. */
   readerSince: number | null;
 };
@@ -216,7 +220,12 @@ export class AgentTyping {
     if (!takesEnter(before, message.text)) return false;
     // Two texts in one row would be sent as one.
     const unsent = unsentIn(id);
-    if (unsent.isGrowing || (unsent.text && inputHolds(before.lines, unsent.text))) return false;
+    if (unsent.isGrowing) return false;
+    if (unsent.text && inputHolds(before.lines, unsent.text)) {
+      if (!message.isBehind) this.notice.announce(OWN_WORDS_FIRST);
+      message.isBehind = true;
+      return false;
+    }
     // One that a question interrupted may still stand there.
     if (!message.typed || !inputHolds(before.lines, message.text)) {
       tarvik.terminal.write(id, message.keys);

@@ -236,3 +236,15 @@ test.concurrent('what somebody had begun to write stands in its row again, once,
   await vi.waitFor(() => expect(app.terminals.shell(id)!.message).toBe(`${message}and`), 30_000);
   expect([agent.heard('typed').join(''), agent.heard('took')]).toEqual(['Fix it\x1b\r\x1b\r- with tests and', []]);
 });
+
+test.concurrent('a message waits for what somebody has begun to write there, and says so', async () => {
+  const { id, agent, app } = await withAgent();
+  agent.write('Half');
+  noteKeys(id, 'Half');
+  const handed = app.agentTyping.handToAgent(id, 'Hello', 60_000);
+  await vi.waitFor(() => expect(app.notice.statusMessage).toMatch(/what you have begun to write/), 30_000);
+  agent.write('\r');
+  noteKeys(id, '\r');
+  expect(await handed).toBe('sent');
+  await vi.waitFor(() => expect(agent.heard('took')).toEqual(['Half', 'Hello']), 30_000);
+});
