@@ -9,6 +9,7 @@ const SCRIPTS = {
   stubborn: `sh -c 'trap "" TERM; echo "child $$."; while :; do sleep 0.1; done'`,
   worst: 'node worst.js',
   check: 'node check.js',
+  ...Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`step-${at}`, 'true'])),
 };
 const FILES = {
   'package.json': JSON.stringify({ scripts: SCRIPTS }),
@@ -56,8 +57,12 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await expect.poll(rows).toContain('[stopped]');
   await expect.poll(() => isRunning(child)).toBe(false);
 
-  // The toolbar's task is one of many: a few letters find another.
+  // The toolbar's task is one of many: a few letters find another, and what Enter would run is always in sight.
   await page.click('.task-menu .widget');
+  await page.locator('.task-menu .virtual').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  await page.keyboard.type('step');
+  await page.locator('.task-menu .active').waitFor();
+  await page.keyboard.press('Control+a');
   await page.keyboard.type('wor');
   await page.keyboard.press('Enter');
   await expect.poll(rows).toContain('the end[exited with code 0]');
