@@ -72,6 +72,17 @@ test('the toolbar chooses where and what to run, and arranges the panes', async 
   expect(await variant.locator('.row').count()).toBe(5);
   await page.keyboard.press('Escape');
   await variant.locator('.row').first().waitFor({ state: 'detached' });
+  const pick = async (words: string) => {
+    await variant.locator('.widget').click();
+    await page.keyboard.type(words);
+    await page.keyboard.press('Enter');
+  };
+  await pick('paid release');
+  await pick('free debug');
+  await expect.poll(() => named('variant-menu')).toBe('freeDebug');
+  // The usual one is an Enter away.
+  await pick('');
+  await expect.poll(() => named('variant-menu')).toBe('paidRelease');
 
   const layout = page.getByRole('button', { name: 'Window layout' });
   const panes = page.locator('.pane');
