@@ -30,6 +30,23 @@ export const notJustSlidUnder = (button: HTMLElement): (() => void) => guard(but
 /** The same for an answer to a question that comes up by itself: it takes no click at first either. */
 export const onceItCanBeRead = (button: HTMLElement): (() => void) => guard(button, performance.now());
 
+/** How long (ms) a menu may take to rise into its place. */
+const RISING = 300;
+
+/**
+ * The same in a menu whose list changes while it is open. Whoever has just opened it looks at it; what comes or moves from
+ * then on may come below the pointer by itself.
+ */
+export function notSlidUnderInMenu(button: HTMLElement): () => void {
+  if (button.closest(':popover-open')) return onceItCanBeRead(button);
+  let letGo = () => {};
+  const rising = setTimeout(() => (letGo = notJustSlidUnder(button)), RISING);
+  return () => {
+    clearTimeout(rising);
+    letGo();
+  };
+}
+
 function guard(button: HTMLElement, movedAt: number): () => void {
   const moved = () => {
     const now = performance.now();
