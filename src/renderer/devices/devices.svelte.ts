@@ -26,7 +26,7 @@ import {
   withMovedRoots,
   writeChoice,
 } from './folder-choices.ts';
-import { countUse, readVariantUses, type Uses, writeVariantUses } from './variant-uses.ts';
+import { countUse, readVariantUses, type Uses, variantOf, writeVariantUses } from './variant-uses.ts';
 
 type DeviceId = DeviceInfo['id'];
 
@@ -89,12 +89,12 @@ export class Devices {
   #savedWhileSyncing = false;
 
   readonly selectedDevice = $derived(this.devices.find((device) => device.id === this.selectedDeviceId) ?? null);
-  readonly selectedVariant = $derived(
-    this.variants.find((variant) => variant.id === this.selectedVariantId) ??
-      this.variants.find((variant) => variant.runnable) ??
-      this.variants[0] ??
-      null,
-  );
+  readonly selectedVariant = $derived(variantOf(this.variants, this.selectedVariantId));
+  /** What Run and Build make: on a device of another platform than the selected one's, a variant of that platform. */
+  readonly builtVariant = $derived.by(() => {
+    const fitting = this.variants.filter(({ providerId }) => providerId === this.selectedDevice?.providerId);
+    return variantOf(fitting, this.selectedVariantId) ?? this.selectedVariant;
+  });
   readonly variantUses = $derived.by(() => this.allVariantUses[this.folder.workspace?.rootPath ?? ''] ?? {});
   readonly hasGradleProject = $derived.by(
     () =>

@@ -49,6 +49,10 @@ function variantMatches(variant: VariantInfo, query: string): boolean {
   return hasWords([name, module, scheme, flavor, buildType, configuration].filter(Boolean).join(' '), query);
 }
 
+/** The one that is built of these: the chosen one, else a sensible one. */
+export const variantOf = (variants: readonly VariantInfo[], chosen: string | null): VariantInfo | null =>
+  variants.find(({ id }) => id === chosen) ?? variants.find(({ runnable }) => runnable) ?? variants[0] ?? null;
+
 /** What the toolbar calls it; with its module where another one has an app of the same name. */
 export function variantLabel(variant: VariantInfo, variants: readonly VariantInfo[]): string {
   const { name, module, scheme, configuration = '' } = variant;

@@ -36,7 +36,7 @@ export class AppLog {
 
   /** The app that could be followed: a device and a variant. */
   readonly #target = $derived.by(() => {
-    const { selectedDevice: device, selectedVariant: variant } = this.devices;
+    const { selectedDevice: device, builtVariant: variant } = this.devices;
     const isThere = device?.providerId === 'android' && device.state === 'online';
     return isThere && variant?.providerId === 'android' && variant.runnable ? `${device.id}\n${variant.id}` : null;
   });

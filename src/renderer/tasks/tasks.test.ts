@@ -289,6 +289,18 @@ test('each folder has its own device and variant, and a sensible one before any 
   expect(app.devices.selectedDeviceId).toBe(emulator.id);
 });
 
+test('what Run makes is for the chosen device, whatever was chosen for another platform', () => {
+  const app = newApp();
+  const iphone: DeviceInfo = { ...phone, id: 'apple:1', providerId: 'apple' };
+  app.devices.devices = [phone, iphone];
+  app.devices.variants = ['android debug', 'android release', 'apple Harbor'].map((id) => {
+    return { id, name: id, providerId: id.split(' ')[0], runnable: true } as VariantInfo;
+  });
+  app.devices.selectVariant('android release');
+  const made = [phone, iphone].map(({ id }) => (app.devices.selectDevice(id), app.devices.builtVariant?.id));
+  expect(made).toEqual(['android release', 'apple Harbor']);
+});
+
 test('a further worktree begins with the newest variant chosen in its repository that it has', async () => {
   let names = ['demoDebug', 'prodDebug'];
   const app = newApp({ getVariants: async () => names.map((id) => ({ id, name: id, runnable: true }) as VariantInfo) });
