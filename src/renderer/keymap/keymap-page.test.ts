@@ -35,6 +35,8 @@ test('new keys are pressed, not written', () => {
   click(keys());
   expect(press({ key: 'Shift', code: 'ShiftLeft', shiftKey: true })).toBe(false);
   expect(keys().textContent).toContain('Press a shortcut…');
+  // Whoever only wants to go on from here keeps the keys that there were.
+  press({ key: 'Tab', code: 'Tab' });
   expect(press({ key: 'Escape', code: 'Escape' })).toBe(false);
   expect(keys().textContent).toBe(before);
 
