@@ -32,7 +32,6 @@ export async function* expoCandidates(files: ProjectFiles, base: string): AsyncG
 export async function* tauriCandidates(files: ProjectFiles, base: string): AsyncGenerator<IconCandidate> {
   const folder = join(base, 'src-tauri');
   const settings = await files.json(join(folder, 'tauri.conf.json'));
-  if (settings === null) return;
   const listed = member(settings, 'bundle', 'icon') ?? member(settings, 'tauri', 'bundle', 'icon');
   const names = (Array.isArray(listed) ? listed : []).filter((name) => typeof name === 'string');
   const biggest = within(base, folder, biggestNamed(names));

@@ -126,6 +126,11 @@ test.each<[string, string | null, Tree]>([
     },
   ],
   [
+    'Tauri, whose settings are no JSON',
+    'blue tile',
+    { 'src-tauri/Tauri.toml': '', 'src-tauri/icons/icon.png': RIGHT },
+  ],
+  [
     'a browser extension',
     'blue tile',
     { 'manifest.json': '{"manifest_version":3,"icons":{"16":"s.png","128":"b.png"}}', 's.png': WRONG, 'b.png': RIGHT },
