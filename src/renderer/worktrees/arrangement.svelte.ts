@@ -26,20 +26,23 @@ export class Arrangement {
   keptAwake = $state.raw<readonly string[]>(readKeptAwake(readJson(KEEP_AWAKE_KEY)));
   #withoutAgent: readonly string[] = readKeptAwake(readJson(NO_AGENT_KEY));
 
-  /** In the developer's order, the repository's own checkout on top. */
-  arranged(rows: WorktreeRow[]): WorktreeRow[] {
-    const main = rows.find((row) => row.main)?.path;
-    return baseFirst(orderRows(rows, main === undefined ? [] : this.#orders[main]));
+  /**
+   * In the developer's order, the repository's own checkout on top.
+   * @param repository its folder: a bare one has no checkout of its own, by which the others are known
+   */
+  arranged(rows: WorktreeRow[], repository: string | null): WorktreeRow[] {
+    const key = rows.find((row) => row.main)?.path ?? repository;
+    return baseFirst(orderRows(rows, key === null ? [] : this.#orders[key]));
   }
 
   /** Moves a row, or a stack of rows, to the place of another. */
-  moveBlock(blocks: RowBlock[], from: number, to: number): void {
+  moveBlock(blocks: RowBlock[], repository: string | null, from: number, to: number): void {
     const pinned = pinnedBlocks(blocks);
     const [first] = blocks;
-    const main = first?.kind === 'row' && first.row.main ? first.row.path : null;
-    if (main === null || from < pinned) return;
+    const key = first?.kind === 'row' && first.row.main ? first.row.path : repository;
+    if (key === null || from < pinned) return;
     const paths = moveBlock(blocks, from, Math.max(to, pinned)).map((row) => row.path);
-    this.#setOrders({ ...this.#orders, [main]: paths });
+    this.#setOrders({ ...this.#orders, [key]: paths });
   }
 
   #setOrders(orders: Orders): void {

@@ -20,7 +20,10 @@ export class CardDrag {
   drag = $state.raw<Drag | null>(null);
   #press: Press | null = null;
 
-  constructor(private list: () => HTMLElement) {}
+  constructor(
+    private list: () => HTMLElement,
+    private repository: () => string | null,
+  ) {}
 
   press(event: PointerEvent, blocks: RowBlock[], path: string): void {
     const { button, clientX: x, clientY: y, target, currentTarget } = event;
@@ -79,7 +82,7 @@ export class CardDrag {
     this.end();
     if (!drag) return;
     const to = dropTarget(drag.from, drag.at);
-    if (to !== drag.from) app.arrangement.moveBlock(press.blocks, drag.from, to);
+    if (to !== drag.from) app.arrangement.moveBlock(press.blocks, this.repository(), drag.from, to);
     swallowClick();
   };
 

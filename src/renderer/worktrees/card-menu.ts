@@ -4,11 +4,18 @@ import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { app } from '../state/app.ts';
 import type { Panel } from './panel.svelte.ts';
 import { blockOf, pinnedBlocks, type RowBlock } from './row-order.ts';
+import type { OpenProject } from './worktrees.svelte.ts';
 
 const isMac = () => tarvik.platform === 'darwin';
 export const computer = () => (isMac() ? 'Mac' : 'Computer');
 
-export function cardMenu(row: WorktreeRow, blocks: RowBlock[], panel: Panel, at: { x: number; y: number }) {
+export function cardMenu(
+  row: WorktreeRow,
+  { entry }: OpenProject,
+  blocks: RowBlock[],
+  panel: Panel,
+  at: { x: number; y: number },
+) {
   const { path } = row;
   const discard = () => app.removals.discard(path);
   if (row.prunable) return [{ label: 'Remove Worktree', danger: true, run: discard }];
@@ -17,7 +24,10 @@ export function cardMenu(row: WorktreeRow, blocks: RowBlock[], panel: Panel, at:
   const awake = arrangement.keptAwake.includes(path);
   const index = blockOf(blocks, path);
   const pinned = pinnedBlocks(blocks);
-  const move = (label: string, to: number) => ({ label, run: () => arrangement.moveBlock(blocks, index, to) });
+  const move = (label: string, to: number) => ({
+    label,
+    run: () => arrangement.moveBlock(blocks, entry.repository, index, to),
+  });
   const items: (ContextMenuItem | false)[] = [
     { label: 'Rename…', run: () => (panel.renaming = row) },
     row.label !== undefined && { label: 'Show Branch Name', run: () => rename(row, '') },

@@ -515,6 +515,23 @@ describe('several projects', () => {
   });
 });
 
+test.each([true, false])('checkouts stay where somebody has put them, main one: %s', (main) => {
+  const rows = ['a', 'b', 'c'].map((name) => ({ path: `/code/${name}`, name, main: main && name === 'a' }));
+  const order = (app: ReturnType<typeof newApp>) => app.worktrees.projectRows[0]!.rows.map(({ name }) => name).join('');
+  const begin = () => {
+    const app = newApp();
+    app.worktrees.setOpenProjects([
+      { path: '/code/b', repository: main ? '/code/a' : '/code/.bare', collapsed: false, offerRepositories: false },
+    ]);
+    app.worktrees.otherRows = new Map([['/code/b', rows as typeof app.worktrees.rows]]);
+    return app;
+  };
+  const app = begin();
+  const [group] = app.worktrees.projectRows;
+  app.arrangement.moveBlock(app.worktrees.blocksOf(group!), group!.entry.repository, 2, 0);
+  expect([order(app), order(begin())]).toEqual(main ? ['acb', 'acb'] : ['cab', 'cab']);
+});
+
 describe('sections', () => {
   test('a tab in the background waits behind the one in front', () => {
     const app = newApp();

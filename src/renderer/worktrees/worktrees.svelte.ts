@@ -188,7 +188,7 @@ export class Worktrees {
   }
 
   #groupOf(entry: ProjectEntry): OpenProject {
-    const rows = this.arrangement.arranged(this.rowsFor(entry.path));
+    const rows = this.arrangement.arranged(this.rowsFor(entry.path), entry.repository);
     const found = entry.offerRepositories ? (this.foundRepositories.get(entry.path) ?? []) : [];
     return {
       entry,
