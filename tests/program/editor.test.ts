@@ -469,6 +469,28 @@ test('a line stays as it was typed while a formatter and a linter work on it, an
   expect(await unsaved(page)).toBe(0);
 });
 
+test('beside the blame column the caret stands where one writes, also in the last line', async () => {
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args]);
+  const prepare = (folder: string) => {
+    git(folder, 'init', '-q');
+    git(folder, 'add', '.');
+    git(folder, 'commit', '-qm', 'Begin');
+  };
+  const { page } = await editing({ 'code.ts': 'const one = 1;\n' }, { prepare });
+  await toStart(page);
+  await page.locator('.view-line').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Annotate with Git Blame' }).click();
+  await page.locator('.tarvik-blame', { hasText: 'Ada' }).waitFor();
+  const caret = () => page.locator('.cursors-layer .cursor').evaluate((drawn) => drawn.getBoundingClientRect().left);
+  await page.keyboard.press('Control+Home');
+  const word = page.locator('.view-line span', { hasText: /^const$/ }).last();
+  const start = await word.evaluate((drawn) => drawn.getBoundingClientRect().left);
+  await expect.poll(caret).toBeCloseTo(start, 0);
+  await page.keyboard.press('Control+End');
+  await expect.poll(caret).toBeCloseTo(start, 0);
+});
+
 test('a file keeps its undo under a new name, and its place over a reload', async () => {
   const lines = Array.from({ length: 200 }, (_, at) => `line ${at}`).join('\n');
   const { page, path, read } = await editing({ 'src/a.txt': lines });

@@ -8,17 +8,31 @@ export function blankDecorations(
   entries: readonly BlameEntry[],
   changes: readonly editor.IModelContentChange[],
 ): editor.IModelDeltaDecoration[] {
-  const text = ' '.repeat(entries[0]?.text.length ?? 0);
   const blank = changes.flatMap(({ range, text: typed }) => {
     const added = typed.split('\n').length;
     return added === 1 ? [] : Array.from({ length: added }, (_, at) => range.startLineNumber + at);
   });
   const isBare = (line: number) => !model.getLineDecorations(line).some(isEntry);
   const lines = [...new Set(blank)].filter((line) => line <= model.getLineCount() && isBare(line));
-  return blameDecorations(
-    model,
-    lines.map((line) => ({ line, text, shade: 'uncommitted', hover: NOT_COMMITTED })),
-  );
+  return lines.map((line) => decorationOf(blankEntry(entries, line, NOT_COMMITTED)));
+}
+
+const blankEntry = (entries: readonly BlameEntry[], line: number, hover: string): BlameEntry => ({
+  ...{ line, shade: 'uncommitted', hover },
+  text: ' '.repeat(entries[0]?.text.length ?? 0),
+});
+
+/**
+ * One writes behind the column, but at the start of a line an editor draws the caret before it. Where long lines go on
+ * below, their rows start there as well, and it stays.
+ */
+export function moveCaretBehind(code: editor.ICodeEditor): void {
+  code.render(true);
+  const frame = code.getDomNode()!;
+  const wraps = code.getOption(monaco.editor.EditorOption.wrappingInfo).wrappingColumn !== -1;
+  const column = wraps ? null : frame.querySelector<HTMLElement>('.tarvik-blame');
+  const width = column ? column.offsetWidth + parseFloat(getComputedStyle(column).marginInlineEnd) : 0;
+  frame.style.setProperty('--blame-width', `${width}px`);
 }
 
 /** Lines that become one bring an entry each: those behind the first. */
@@ -51,22 +65,25 @@ export function blameDecorations(
   model: editor.ITextModel,
   entries: readonly BlameEntry[],
 ): editor.IModelDeltaDecoration[] {
-  const lines = model.getLineCount();
-  return entries
-    .filter(({ line }) => line >= 1 && line <= lines)
-    .map(({ line, text, shade, hover, commit }) => ({
-      range: new monaco.Range(line, 1, line, 1),
-      options: {
-        before: {
-          content: text,
-          // The commit goes with its line, wherever typing moves that.
-          inlineClassName: `tarvik-blame tarvik-blame-${shade}${commit ? ` tarvik-blame-of-${commit}` : ''}`,
-          cursorStops: monaco.editor.InjectedTextCursorStops.None,
-        },
-        showIfCollapsed: true,
-        hoverMessage: { value: hover, isTrusted: false },
-        // Else what is typed at the start of a line would push the column to the right.
-        stickiness: monaco.editor.TrackedRangeStickiness.GrowsOnlyWhenTypingBefore,
-      },
-    }));
+  const last = model.getLineCount();
+  const shown = entries.filter(({ line }) => line >= 1 && line <= last);
+  // To git an empty line at the end is none, but one goes on writing there.
+  if (shown.length > 0 && !shown.some(({ line }) => line === last)) shown.push(blankEntry(entries, last, ''));
+  return shown.map(decorationOf);
 }
+
+const decorationOf = ({ line, text, shade, hover, commit }: BlameEntry): editor.IModelDeltaDecoration => ({
+  range: new monaco.Range(line, 1, line, 1),
+  options: {
+    before: {
+      content: text,
+      // The commit goes with its line, wherever typing moves that.
+      inlineClassName: `tarvik-blame tarvik-blame-${shade}${commit ? ` tarvik-blame-of-${commit}` : ''}`,
+      cursorStops: monaco.editor.InjectedTextCursorStops.None,
+    },
+    showIfCollapsed: true,
+    hoverMessage: { value: hover, isTrusted: false },
+    // Else what is typed at the start of a line would push the column to the right.
+    stickiness: monaco.editor.TrackedRangeStickiness.GrowsOnlyWhenTypingBefore,
+  },
+});
