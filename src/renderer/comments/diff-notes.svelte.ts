@@ -306,5 +306,9 @@ const wash = (start: number, end: number): editor.IModelDeltaDecoration => ({
 
 const plus = (line: number): editor.IModelDeltaDecoration => ({
   range: wholeLines(line, line),
-  options: { linesDecorationsClassName: 'tarvik-note-add', linesDecorationsTooltip: `Comment (${ADD_KEYS})` },
+  options: {
+    linesDecorationsClassName: 'tarvik-note-add',
+    linesDecorationsTooltip: `Comment (${ADD_KEYS})`,
+    stickiness: TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
+  },
 });

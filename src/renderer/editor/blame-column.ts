@@ -1,77 +1,87 @@
-import type { editor } from 'monaco-editor';
+import type { editor, IDisposable } from 'monaco-editor';
 import { type BlameEntry, NOT_COMMITTED } from './blame.ts';
 import { monaco } from './monaco.ts';
 
-/** Lines typed since then stand beside the column as all others do. */
-export function blankDecorations(
-  model: editor.ITextModel,
-  entries: readonly BlameEntry[],
-  changes: readonly editor.IModelContentChange[],
-): editor.IModelDeltaDecoration[] {
-  const blank = changes.flatMap(({ range, text: typed }) => {
-    const added = typed.split('\n').length;
-    return added === 1 ? [] : Array.from({ length: added }, (_, at) => range.startLineNumber + at);
-  });
-  const isBare = (line: number) => !model.getLineDecorations(line).some(isEntry);
-  const lines = [...new Set(blank)].filter((line) => line <= model.getLineCount() && isBare(line));
-  return lines.map((line) => decorationOf(blankEntry(entries, line, NOT_COMMITTED)));
-}
+/** Who wrote each line, before the code of one editor. Other editors of the same text have columns of their own. */
+export class BlameColumn {
+  #drawn: editor.IEditorDecorationsCollection;
+  #typing: IDisposable | undefined;
 
-const blankEntry = (entries: readonly BlameEntry[], line: number, hover: string): BlameEntry => ({
-  ...{ line, shade: 'uncommitted', hover },
-  text: ' '.repeat(entries[0]?.text.length ?? 0),
-});
-
-/**
- * One writes behind the column, but at the start of a line an editor draws the caret before it. Where long lines go on
- * below, their rows start there as well, and it stays.
- */
-export function moveCaretBehind(code: editor.ICodeEditor): void {
-  code.render(true);
-  const frame = code.getDomNode()!;
-  const wraps = code.getOption(monaco.editor.EditorOption.wrappingInfo).wrappingColumn !== -1;
-  const column = wraps ? null : frame.querySelector<HTMLElement>('.tarvik-blame');
-  const width = column ? column.offsetWidth + parseFloat(getComputedStyle(column).marginInlineEnd) : 0;
-  frame.style.setProperty('--blame-width', `${width}px`);
-}
-
-/** Lines that become one bring an entry each: those behind the first. */
-export function surplusDecorations(model: editor.ITextModel, changes: readonly editor.IModelContentChange[]): string[] {
-  if (!changes.some(({ range }) => range.endLineNumber > range.startLineNumber)) return [];
-  let last = 0;
-  const surplus: string[] = [];
-  for (const { id, range } of model.getAllDecorations().filter(isEntry)) {
-    if (range.startLineNumber === last) surplus.push(id);
-    last = range.startLineNumber;
+  constructor(private code: editor.ICodeEditor) {
+    this.#drawn = code.createDecorationsCollection();
   }
-  return surplus;
+
+  /** Of the text that the editor has now; without entries there is no column. */
+  show(entries: readonly BlameEntry[]): void {
+    this.dispose();
+    const model = this.code.getModel();
+    const isShown = model !== null && entries.length > 0;
+    this.#drawn.set(isShown ? this.#decorations(model, entries) : []);
+    this.code.updateOptions({ guides: { indentation: !isShown, bracketPairs: false } });
+    this.code.getDomNode()?.style.setProperty('--blame-width', isShown ? this.#width() : '0');
+    if (!isShown) return;
+    this.#typing = model.onDidChangeContent(({ changes }) => {
+      this.code.removeDecorations(this.#surplus(model, changes));
+      this.#drawn.append(this.#blanks(model, entries, changes));
+    });
+  }
+
+  dispose(): void {
+    this.#typing?.dispose();
+  }
+
+  #decorations(model: editor.ITextModel, entries: readonly BlameEntry[]): editor.IModelDeltaDecoration[] {
+    const last = model.getLineCount();
+    const shown = entries.filter(({ line }) => line >= 1 && line <= last);
+    // To git an empty line at the end is none, but one goes on writing there.
+    if (!shown.some(({ line }) => line === last)) shown.push(blankEntry(entries, last, ''));
+    return shown.map(decorationOf);
+  }
+
+  /**
+   * One writes behind the column, but at the start of a line an editor draws the caret before it: it is moved by so much.
+   * Where long lines go on below, their rows start there as well, and it stays.
+   */
+  #width(): string {
+    if (this.code.getOption(monaco.editor.EditorOption.wrappingInfo).wrappingColumn !== -1) return '0';
+    this.code.render(true);
+    const entry = this.code.getDomNode()!.querySelector<HTMLElement>('.tarvik-blame');
+    return entry ? `${entry.offsetWidth + parseFloat(getComputedStyle(entry).marginInlineEnd)}px` : '0';
+  }
+
+  /** Lines typed since then stand beside the column as all others do. */
+  #blanks(model: editor.ITextModel, entries: readonly BlameEntry[], changes: readonly editor.IModelContentChange[]) {
+    const blank = changes.flatMap(({ range, text }) => {
+      const added = text.split('\n').length;
+      return added === 1 ? [] : Array.from({ length: added }, (_, at) => range.startLineNumber + at);
+    });
+    const isBare = (line: number) => !this.code.getLineDecorations(line)?.some(isEntry);
+    const lines = [...new Set(blank)].filter((line) => line <= model.getLineCount() && isBare(line));
+    return lines.map((line) => decorationOf(blankEntry(entries, line, NOT_COMMITTED)));
+  }
+
+  /** Lines that become one bring an entry each: those behind the first. */
+  #surplus(model: editor.ITextModel, changes: readonly editor.IModelContentChange[]): string[] {
+    if (!changes.some(({ range }) => range.endLineNumber > range.startLineNumber)) return [];
+    let last = 0;
+    const surplus: string[] = [];
+    for (const { id, range } of this.code.getDecorationsInRange(model.getFullModelRange())?.filter(isEntry) ?? []) {
+      if (range.startLineNumber === last) surplus.push(id);
+      last = range.startLineNumber;
+    }
+    return surplus;
+  }
 }
 
 const isEntry = ({ options }: editor.IModelDecoration) =>
   options.before?.inlineClassName?.includes('tarvik-blame') ?? false;
 
-/** A press on an entry opens its commit. */
-export function openBlamedCommits(code: editor.ICodeEditor, open: (commit: string) => unknown): void {
-  code.onMouseDown(({ event, target }) => {
-    const commit = /tarvik-blame-of-([0-9a-f]+)/.exec(target.element?.className ?? '')?.[1];
-    if (!commit || !event.leftButton) return;
-    event.preventDefault();
-    void open(commit);
-  });
-}
+const blankEntry = (entries: readonly BlameEntry[], line: number, hover: string): BlameEntry => ({
+  ...{ line, shade: 'uncommitted', hover },
+  text: ' '.repeat(entries[0]!.text.length),
+});
 
-/** Draws the column before the code. An edit on a line keeps its entry; the caret never stands in it. */
-export function blameDecorations(
-  model: editor.ITextModel,
-  entries: readonly BlameEntry[],
-): editor.IModelDeltaDecoration[] {
-  const last = model.getLineCount();
-  const shown = entries.filter(({ line }) => line >= 1 && line <= last);
-  // To git an empty line at the end is none, but one goes on writing there.
-  if (shown.length > 0 && !shown.some(({ line }) => line === last)) shown.push(blankEntry(entries, last, ''));
-  return shown.map(decorationOf);
-}
-
+/** An edit on a line keeps its entry; the caret never stands in it. */
 const decorationOf = ({ line, text, shade, hover, commit }: BlameEntry): editor.IModelDeltaDecoration => ({
   range: new monaco.Range(line, 1, line, 1),
   options: {
@@ -87,3 +97,13 @@ const decorationOf = ({ line, text, shade, hover, commit }: BlameEntry): editor.
     stickiness: monaco.editor.TrackedRangeStickiness.GrowsOnlyWhenTypingBefore,
   },
 });
+
+/** A press on an entry opens its commit. */
+export function openBlamedCommits(code: editor.ICodeEditor, open: (commit: string) => unknown): void {
+  code.onMouseDown(({ event, target }) => {
+    const commit = /tarvik-blame-of-([0-9a-f]+)/.exec(target.element?.className ?? '')?.[1];
+    if (!commit || !event.leftButton) return;
+    event.preventDefault();
+    void open(commit);
+  });
+}
