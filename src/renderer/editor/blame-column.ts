@@ -38,12 +38,8 @@ export class BlameColumn {
     return shown.map(decorationOf);
   }
 
-  /**
-   * One writes behind the column, but at the start of a line an editor draws the caret before it: it is moved by so much.
-   * Where long lines go on below, their rows start there as well, and it stays.
-   */
+  /** One writes behind the column, but at the start of a line an editor draws the caret before it: it is moved by this. */
   #width(): string {
-    if (this.code.getOption(monaco.editor.EditorOption.wrappingInfo).wrappingColumn !== -1) return '0';
     this.code.render(true);
     const entry = this.code.getDomNode()!.querySelector<HTMLElement>('.tarvik-blame');
     return entry ? `${entry.offsetWidth + parseFloat(getComputedStyle(entry).marginInlineEnd)}px` : '0';
