@@ -41,8 +41,10 @@ export class BlameColumn {
   /** One writes behind the column, but at the start of a line an editor draws the caret before it: it is moved by this. */
   #width(): string {
     this.code.render(true);
-    const entry = this.code.getDomNode()!.querySelector<HTMLElement>('.tarvik-blame');
-    return entry ? `${entry.offsetWidth + parseFloat(getComputedStyle(entry).marginInlineEnd)}px` : '0';
+    const entry = this.code.getDomNode()!.querySelector('.tarvik-blame');
+    if (!entry) return '0';
+    const { width } = entry.getBoundingClientRect();
+    return `${width + parseFloat(getComputedStyle(entry).marginInlineEnd)}px`;
   }
 
   /** Lines typed since then stand beside the column as all others do. */
