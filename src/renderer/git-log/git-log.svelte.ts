@@ -131,22 +131,23 @@ export class GitLog {
   }
 
   /** Shows the history of a branch, or of the one checked out. */
-  openLogFor(ref: string | null, all = ref === null && this.logAll): Promise<void> {
+  openLogFor(ref: string | null, all = ref === null && this.logAll, asked?: number): Promise<void> {
     if (ref === null) this.#trail = [];
     else this.#leave();
     this.#other = null;
     this.logRef = ref;
     this.logAll = all;
-    return this.#show();
+    return this.#show(asked);
   }
 
   /** Shows a commit beside the log, which may not reach so far back. */
   async openCommit(hash: string): Promise<void> {
+    const asked = performance.now();
     const { here } = this.git;
     const commit = await here.git.revParse(`${hash}^{commit}`);
     if (here !== this.git.here) return;
-    if (this.compare || this.logRef !== null || this.commits === null) await this.openLogFor(null);
-    else this.docks.show('git');
+    if (this.compare || this.logRef !== null || this.commits === null) await this.openLogFor(null, this.logAll, asked);
+    else this.docks.show('git', asked);
     if (here === this.git.here) this.selectedCommit = commit;
   }
 
@@ -172,9 +173,9 @@ export class GitLog {
     return place.top;
   }
 
-  #show(): Promise<void> {
+  #show(asked?: number): Promise<void> {
     const read = this.refreshLog();
-    this.docks.show('git');
+    this.docks.show('git', asked);
     return read;
   }
 }
