@@ -346,6 +346,36 @@ test('a click opens a link, marking some of its letters does not', async () => {
   expect(context.pages()).toHaveLength(2);
 });
 
+test('a program that takes the mouse reads no letters when its shell leaves the screen under the pointer', async () => {
+  const { page, project } = await withShell();
+  const file = join(project, 'quay.txt');
+  writeFileSync(file, 'north\n');
+  const tab = (name: string) => page.locator('[role=tab]', { hasText: name });
+  await run(
+    page,
+    `clear; printf '\\e[?1002h\\e[?1006h\\e]8;;file://${file}\\e\\\\%s\\e]8;;\\e\\\\\\n' here; cat -v`,
+    'here',
+  );
+  const { x, y } = (await page.locator('.xterm-screen').boundingBox())!;
+  await page.mouse.move(x + 20, y + 8, { steps: 3 });
+  await page.locator('.xterm-cursor-pointer').waitFor();
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.locator('.monaco-editor').waitFor();
+  await tab('Local').click();
+  await shows(page, '^[[<0;3;1M^[[<0;3;1m');
+  await page.mouse.move(x + 200, y + 100);
+  await page.mouse.down();
+  await page.keyboard.press('Control+Tab');
+  await page.locator('.monaco-editor').waitFor();
+  await page.mouse.move(x + 240, y + 100, { steps: 3 });
+  await page.mouse.up();
+  await tab('Local').click();
+  await page.keyboard.type('ready\n');
+  await shows(page, 'ready');
+  expect((await rows(page)).join('\n')).not.toContain('NaN');
+});
+
 test('the shells of a host that died go, and the next one starts in a new host', async () => {
   const { page, program } = await withShell();
   process.kill(hostOf(program.pid!), 'SIGKILL');

@@ -32,6 +32,9 @@ export function hyperlinkPath(link: string): string | null {
 /** Whoever marks letters of a link with the pointer does not want to go where it leads. */
 export const isMarking = (terminal: Terminal): boolean => terminal.hasSelection();
 
+/** A program that takes the mouse hears of its release after the link does, and where, only while it is on screen. */
+export const afterRelease = (open: () => void): void => void setTimeout(open);
+
 /** Without hooks only addresses of the web are links. */
 export function linkHandler(terminal: () => Terminal, hooks?: () => LinkHooks): ILinkHandler {
   return {
@@ -40,8 +43,8 @@ export function linkHandler(terminal: () => Terminal, hooks?: () => LinkHooks): 
       if (isMarking(terminal())) return;
       const kind = hyperlinkKind(link);
       if (kind === 'web') tarvik.openLink(link);
-      else if (kind === 'picture') hooks?.().onPictureLink(link);
-      else if (kind === 'file') hooks?.().onFileLink(hyperlinkPath(link)!);
+      else if (kind === 'picture') afterRelease(() => hooks?.().onPictureLink(link));
+      else if (kind === 'file') afterRelease(() => hooks?.().onFileLink(hyperlinkPath(link)!));
     },
     hover(_, link) {
       const kind = hyperlinkKind(link);

@@ -1,6 +1,6 @@
 /** Makes links of the project's files that a terminal mentions. */
 import type { IBufferRange, ILink, ILinkProvider, Terminal } from '@xterm/xterm';
-import { isMarking } from './hyperlinks.ts';
+import { afterRelease, isMarking } from './hyperlinks.ts';
 import { findMentions, type FileMention, type MentionTarget } from './mentions.ts';
 import { logicalLine } from './rows.ts';
 
@@ -46,7 +46,7 @@ export function mentionLinks(
           decorations: { pointerCursor: true, underline: true },
           activate: (event) => {
             if (isMarking(terminal)) return;
-            if (targets.length === 1) mentions.open(targets[0]!, mention);
+            if (targets.length === 1) afterRelease(() => mentions.open(targets[0]!, mention));
             else hover(event);
           },
           hover,

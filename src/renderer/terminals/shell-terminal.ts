@@ -129,6 +129,8 @@ export class ShellTerminal {
       },
     );
     terminal.onData((data) => {
+      // A pointer held while the shell left the screen is nowhere; programs take a report of that for typed letters.
+      if (/^\x1b\[<\d+;NaN/.test(data)) return;
       if (hooks.keepEarly(id, data)) return;
       this.typed.typed(data);
       hooks.onKeys(id, data);
