@@ -1,6 +1,7 @@
 /** The rules of one project, and what somebody types of them: it waits here while the window is elsewhere. */
 import type { Place } from '../../../shared/keeper.ts';
 import type { ProxyRule, ProxySettings } from '../../../shared/proxy.ts';
+import { Turns } from '../../../shared/turns.ts';
 import { answered } from '../../failure.ts';
 import { nameOf } from '../../files/paths.ts';
 import type { Notice } from '../../frame/notice.svelte.ts';
@@ -198,7 +199,14 @@ export class ProjectRules {
     if (removed && (await this.#putBack(removed)).ok) removed.forget();
   }
 
-  async move(id: string, offset: 1 | -1): Promise<void> {
+  /** A held key asks for the next step before the last one is kept: each begins where that has led. */
+  readonly #moves = new Turns();
+
+  move(id: string, offset: 1 | -1): Promise<void> {
+    return this.#moves.next(() => this.#moveNow(id, offset));
+  }
+
+  async #moveNow(id: string, offset: 1 | -1): Promise<void> {
     const rules = [...this.rules];
     const at = rules.findIndex((rule) => rule.id === id);
     if (at < 0 || !rules[at + offset]) return;

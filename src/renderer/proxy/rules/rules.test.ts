@@ -14,6 +14,7 @@ function open() {
     project: async () => root,
     settings: async () => kept.get(root) ?? { decryptAll: true, hosts: [], rules: [] },
     async saveSettings(settings: ProxySettings): Promise<Outcome> {
+      await null;
       if (disk.full) return { ok: false, error: 'The disk is full.' };
       kept.set(root, settings);
       tell(root, settings);
@@ -151,4 +152,14 @@ test('a window that closes asks for what was written, and a page that begins ane
   rules.draft!.setUrl('*/pay');
   await rules.saveDraft();
   expect(rules.rules).toMatchObject([{ name: 'half a na', url: '*/pay', enabled: true }]);
+});
+
+test('a rule goes as far as its key was pressed, however fast', async () => {
+  const { app, moveTo } = open().start();
+  await moveTo('/shop');
+  const { here } = app.rules;
+  for (const kind of ['mock', 'block', 'delay'] as const) await here.begin(kind);
+  const { id } = here.rules[0]!;
+  await Promise.all([here.move(id, 1), here.move(id, 1), here.move(id, 1)]);
+  expect(here.rules.map(({ action }) => action.type)).toEqual(['block', 'delay', 'mock']);
 });
