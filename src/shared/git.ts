@@ -97,6 +97,7 @@ export type LogCommit = {
   shortHash: string;
   parents: string[];
   subject: string;
+  body?: string; // the rest of the message; absent in the graph
   author: string;
   relativeDate: string;
   authoredAt: number; // Unix s

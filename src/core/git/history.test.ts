@@ -23,6 +23,7 @@ test('logs, ranges and the graph', async () => {
   scratch.git('stash', '--include-untracked');
   scratch.git('merge', '--quiet', '--no-edit', 'topic');
 
+  expect(await git.gitLog(1, 'v1')).toMatchObject([{ subject: 'first, with "quotes"', body: 'and a body' }]);
   const log = await git.gitLog(200, `${first}..HEAD`);
   expect(log.map(({ subject }) => subject).sort()).toEqual(["Merge branch 'topic'", 'on topic', 'second']);
   expect(await git.gitSubjects('topic..main')).toEqual(["Merge branch 'topic'", 'second']);

@@ -10,7 +10,8 @@ const EVERY_BRANCH = ['--branches', '--remotes', '--tags', '--exclude=refs/*', '
 export async function logGraph(repository: Repository, limit: number, ref?: string | null): Promise<LogCommit[]> {
   const start = ref == null ? EVERY_BRANCH : [await branchNamed(repository, ref)];
   const newest = await readLog(repository, limit, start);
-  return withoutDates(childrenFirst(newest));
+  // Hundreds of rows show none of it.
+  return withoutDates(childrenFirst(newest)).map(({ body: _, ...commit }) => commit);
 }
 
 /**

@@ -3,7 +3,7 @@ import { countArgument } from './arguments.ts';
 import { rangeOf } from './branch-named.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 
-const FIELDS = ['%H', '%h', '%P', '%s', '%an', '%ar', '%D', '%ct', '%at'];
+const FIELDS = ['%H', '%h', '%P', '%s', '%b', '%an', '%ar', '%D', '%ct', '%at'];
 
 /** Settings of the developer that would print something else between the fields. */
 const PLAIN = ['--no-show-signature', '--encoding=UTF-8', '--decorate=full', '--no-color', '--no-patch'];
@@ -18,15 +18,14 @@ export async function readLog(repository: Repository, limit: number, args: strin
   );
   const commits: DatedCommit[] = [];
   for (let at = 0; at < parts.length; at += FIELDS.length) {
-    const [hash, shortHash, parents, subject, author, relativeDate, refs, committedAt, authoredAt] = parts.slice(
-      at,
-      at + FIELDS.length,
-    );
+    const fields = parts.slice(at, at + FIELDS.length);
+    const [hash, shortHash, parents, subject, body, author, relativeDate, refs, committedAt, authoredAt] = fields;
     commits.push({
       hash: hash!,
       shortHash: shortHash!,
       parents: parents ? parents.split(' ') : [],
       subject: subject!,
+      body: body!.trim(),
       author: author!,
       relativeDate: relativeDate!,
       authoredAt: Number(authoredAt),
