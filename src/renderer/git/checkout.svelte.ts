@@ -66,6 +66,8 @@ export class Checkout {
     () => this.git.stop(),
     () => this.git.canStop(),
   );
+  /** The push on its way, and those behind it; false: one was stopped. */
+  pushing: Promise<boolean> | null = null;
   /** The commit that is being prepared. */
   readonly draft: Draft;
   /** The operation that git has stopped in. */

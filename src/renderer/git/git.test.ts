@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { BranchInfo, GitStatus, LogCommit } from '../../shared/git.ts';
+import { type BranchInfo, type GitStatus, type LogCommit, STOPPED } from '../../shared/git.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { newApp } from '../state/testing.ts';
@@ -152,6 +152,28 @@ test('the buttons rest until the last of several actions has ended', async () =>
   answer({ ok: true });
   await both[1];
   expect(app.git.here.work.isBusy).toBe(false);
+});
+
+test.each([
+  ['follows the one before', { ok: true, output: '' }, 2],
+  ['follows a refused one', { ok: false, error: 'The disk there is full.' }, 2],
+  ['is given up with the one before', { ok: false, error: STOPPED }, 1],
+])('a second push %s', async (_, answer, count) => {
+  const answers: ((outcome: object) => void)[] = [];
+  const push = () => new Promise((resolve) => answers.push(resolve));
+  const git = { status: async () => status({ upstream: 'origin/main', ahead: 1 }), branches: async () => [], push };
+  const app = newApp({ git: { ...git, log: async () => [] } });
+  await app.git.here.refresh();
+  const both = [app.remotes.push(), app.remotes.push()];
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(answers).toHaveLength(1);
+  answers[0]!(answer);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(answers).toHaveLength(count);
+  answers[1]?.({ ok: true, output: '' });
+  await vi.advanceTimersByTimeAsync(1_000);
+  await Promise.all(both);
+  expect(app.git.here.pushing).toBeNull();
 });
 
 test('a rejected push offers to pull, and to force where that can succeed, and reports go when they are read or done', async () => {

@@ -1,4 +1,5 @@
 /** Fetch, pull and push. */
+import { STOPPED } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
@@ -95,15 +96,32 @@ export class Remotes {
     this.reports.show(`You have left ${branch} since. Nothing was pulled.`, true);
   }
 
-  /** @param meant the branch that it was asked or offered for: another one may be checked out by now */
+  /**
+   * The remote refuses two at a time, so the next commit's waits for the one before; whoever stops that one wants neither.
+   * @param meant the branch that it was asked or offered for: another one may be checked out by now
+   */
   async push(force = false, checkout = this.git.here, meant?: string): Promise<void> {
+    const push = () => this.#push(force, checkout, meant);
+    const pushing = checkout.pushing?.then((goesOn) => goesOn && push()) ?? push();
+    checkout.pushing = pushing;
+    await pushing;
+    if (checkout.pushing === pushing) checkout.pushing = null;
+  }
+
+  /** False: somebody has stopped it. */
+  async #push(force: boolean, checkout: Checkout, meant?: string): Promise<boolean> {
     const { git, status, requests } = checkout;
     const isOther = meant !== undefined && meant !== status?.branch;
     const { branch = '', upstream: before, detached } = isOther ? { branch: meant } : (status ?? {});
-    if (detached) return this.reports.show('You are on no branch. Make one to push these commits.', true);
+    if (detached) {
+      this.reports.show('You are on no branch. Make one to push these commits.', true);
+      return true;
+    }
+    let isStopped = false;
     const pull = { label: 'Pull', danger: false, run: () => this.#pullInto(branch, checkout) };
     const forcePush = { label: 'Force Push', danger: true, run: () => this.push(true, checkout, branch) };
     const instead = async (error: string) => {
+      isStopped = error.startsWith(STOPPED);
       if (!rejectedPush(error)) return [];
       // What nobody here has fetched yet would be refused once more.
       const canForce = !force && /non-fast-forward/.test(error) && (await git.canForce(branch));
@@ -115,9 +133,10 @@ export class Remotes {
       () => git.push(!before && !isOther, branch, force),
       instead,
     );
-    if (output === null) return;
+    if (output === null) return !isStopped;
     const upstream = checkout.status?.upstream;
     const tracks = isOther || upstream === before ? null : { branch, upstream: upstream ?? '' };
     this.reports.show(pushMessage(output, tracks, force), false, output, undefined, requests);
+    return true;
   }
 }
