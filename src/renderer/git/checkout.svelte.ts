@@ -68,6 +68,7 @@ export class Checkout {
   );
   /** The push on its way, and those behind it; false: one was stopped. */
   pushing: Promise<boolean> | null = null;
+  pulling: Promise<void> | null = null;
   /** The commit that is being prepared. */
   readonly draft: Draft;
   /** The operation that git has stopped in. */

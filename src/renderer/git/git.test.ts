@@ -312,9 +312,10 @@ test('what is typed is saved before git writes, and what cannot be saved stops i
   app.folder.willChange.add(async () => (calls.push('save'), saved));
   await app.branches.checkout('topic');
   await app.branches.create('made', false);
-  const pull = app.remotes.pull();
+  // Its key is held.
+  const pulls = [app.remotes.pull(), app.remotes.pull()];
   await vi.runAllTimersAsync();
-  await pull;
+  await Promise.all(pulls);
   // What is typed while the remote takes its time is saved as well.
   expect(calls).toEqual(['save', 'checkout', 'create', 'fetch', 'save', 'pull']);
 

@@ -62,8 +62,14 @@ export class Remotes {
     return true;
   }
 
-  async pull(): Promise<void> {
+  /** A key that is held, or pressed again, means the one on its way. */
+  pull(): Promise<void> {
     const checkout = this.git.here;
+    checkout.pulling ??= this.#pull(checkout).finally(() => (checkout.pulling = null));
+    return checkout.pulling;
+  }
+
+  async #pull(checkout: Checkout): Promise<void> {
     const { git, requests, work } = checkout;
     const { branch: name = '', detached = false, upstream } = checkout.status ?? {};
     const branch = detached ? '' : name;
