@@ -50,7 +50,8 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'search.findInPath': () => app.search.openFindInFiles(app.documents.editorSelection),
   'search.findNextMatch': () => app.search.stepMatch(1),
   'search.findPreviousMatch': () => app.search.stepMatch(-1),
-  'edit.undo': () => app.history.undo(),
+  // Nothing brings back what it has undone.
+  'edit.undo': once(() => app.history.undo()),
   'file.open': () => app.moves.openFolderDialog(),
   'file.saveAll': once(() => app.saving.saveActive()),
   'file.new': () => createInTree(false),
@@ -91,9 +92,9 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'vcs.push': () => app.commit.reviewPush(),
   'vcs.update': () => app.remotes.pull(),
   'vcs.rollback': () => app.commit.rollbackSelection(),
-  'run.run': () => app.runs.runPrimaryTask(),
-  'run.stop': () => app.runs.stopRunningTask(),
-  'run.build': () => app.runs.runBuildTask(),
+  'run.run': once(() => app.runs.runPrimaryTask()),
+  'run.stop': once(() => app.runs.stopRunningTask()),
+  'run.build': once(() => app.runs.runBuildTask()),
   'view.settings': () => app.settings.open(),
   'help.keymap': () => (app.settings.keymapHelpOpen = true),
 };
