@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { scratchRepository } from '../../src/core/git/scratch-repository.ts';
 import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
 import { startProgram } from './harness.ts';
 
@@ -38,4 +39,23 @@ test('a double click means one thing, whatever its first press brings under the 
     await page.waitForTimeout(500);
     expect([begun(), await task.and(page.locator('.running')).count()]).toEqual([now, 0]);
   }
+});
+
+test('a double click skips one commit of a rebase, and not the next one with it', async () => {
+  const project = scratchRepository();
+  project.commit('base', { a: 'base' });
+  project.git('switch', '--quiet', '--create', 'topic');
+  for (const word of ['one', 'two', 'three']) project.commit(word, { a: word });
+  project.git('switch', '--quiet', 'main');
+  project.commit('main moves', { a: 'main' });
+  project.git('switch', '--quiet', 'topic');
+  expect(() => project.git('rebase', 'main')).toThrow();
+  const { page } = await startProgram({ folder: project.root });
+  await page.getByTitle('Commit', { exact: true }).click();
+  // By its second half git has long stopped at the next one.
+  await page.getByRole('button', { name: 'Skip commit' }).dblclick({ delay: 350 });
+  const done = () => project.read('.git/rebase-merge/done').trim().split('\n').length;
+  await expect.poll(done).toBe(2);
+  await page.waitForTimeout(1_000);
+  expect(done()).toBe(2);
 });
