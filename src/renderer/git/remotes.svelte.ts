@@ -110,8 +110,11 @@ export class Remotes {
     const push = () => this.#push(force, checkout, meant);
     const pushing = checkout.pushing?.then((goesOn) => goesOn && push()) ?? push();
     checkout.pushing = pushing;
-    await pushing;
-    if (checkout.pushing === pushing) checkout.pushing = null;
+    try {
+      await pushing;
+    } finally {
+      if (checkout.pushing === pushing) checkout.pushing = null;
+    }
   }
 
   /** False: somebody has stopped it. */
