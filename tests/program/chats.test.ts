@@ -153,9 +153,26 @@ test('a picture reaches the agent as it is; one that is none says so and keeps t
   await field(page).press('Enter');
   await until(async () => expect(await page.locator('.user img').count()).toBe(3));
   // None is drawn out to the height of another.
-  const sizes = () => page.locator('.user img').evaluateAll((all) => all.map((one) => (one as HTMLElement).offsetHeight));
+  const sizes = () =>
+    page.locator('.user img').evaluateAll((all) => all.map((one) => (one as HTMLElement).offsetHeight));
   await until(async () => expect(await sizes()).toEqual([1, 180, 1]));
   expect(await page.locator('.bubble').allInnerTexts()).toEqual(['What is this?']);
+
+  // Of a copied file that is none the agent is told where it lies.
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
+  await field(page).fill('Read ');
+  await page.evaluate(() => {
+    const slowly = () => new Promise((done) => setTimeout(() => done(['/notes/a.txt']), 200));
+    Object.assign(tarvik.clipboard, { readFilePaths: slowly });
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['x'], 'a.txt', { type: 'text/plain' }));
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+  });
+  await field(page).press('Enter');
+  await until(async () =>
+    expect(await page.locator('.bubble').allInnerTexts()).toEqual(['What is this?', 'Read /notes/a.txt']),
+  );
 });
 
 test('a chat with Codex goes on after a reload, a crash and a restart', async () => {
