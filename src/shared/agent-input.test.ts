@@ -91,6 +91,11 @@ test.each<[string, string, string[], string?]>([
     claude('❯ The first new words of this', '  second line'),
     'The first new words of this\nsecond line',
   ],
+  [
+    'a path behind a picture',
+    'See /home/nora/shop/package.json',
+    codex('› [Image #1] See /home/nora/shop/', '  package.json'),
+  ],
   ['a sent text', 'Fix it all', codex('› Ask Codex to do anything'), ''],
   [
     'a text in a dialog',

@@ -28,7 +28,7 @@ const MORE_ABOVE = /↑(?: \d+ more ─+)?\s*$/u;
 /** Below the rows to type into there are at most so many of hints. */
 const HINTS = 3;
 const PASTE_NOTES = /\[Pasted(?:text|content)[^\]]*\]/i;
-const PICTURE_NOTES = /\[Image #\d+\] ?/g;
+const PICTURE_NOTES = /\[Image ?#\d+\] ?/g;
 /** So many signs at either end tell that two texts are one, in which somebody has mended a word. */
 const ALIKE = 8;
 /** What is typed at once in larger pieces is taken for a paste, of which only a note is shown. */
@@ -94,7 +94,9 @@ export function fieldHolds(cols: number, lines: readonly string[], typed: string
   if (!field || !shown) return '';
   const [start, end] = [shown.split(PASTE_NOTES)[0]!, shown.split(PASTE_NOTES).at(-1)!];
   const isWhole = !field.isCut && !PASTE_NOTES.test(shown);
-  if (isWhole ? shown === wanted : (field.isCut || wanted.startsWith(start)) && wanted.endsWith(end)) return typed;
+  // A picture's note is the agent's own. Read from the screen, a long path would have a blank where its row ends.
+  const isTyped = [shown, shown.replace(PICTURE_NOTES, '')].includes(wanted);
+  if (isWhole ? isTyped : (field.isCut || wanted.startsWith(start)) && wanted.endsWith(end)) return typed;
   const length = Math.min(ALIKE, shown.length, wanted.length);
   const isAlike = wanted.startsWith(shown.slice(0, length)) || wanted.endsWith(shown.slice(-length));
   // What is out of sight nobody can read: better the words as they were typed than without some of them.
