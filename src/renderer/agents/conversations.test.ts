@@ -4,7 +4,7 @@ import type { TerminalSession } from '../../shared/terminals.ts';
 import { makeGroup } from '../panes/layout-tree.ts';
 import { LAYOUT_KEY, shellIds } from '../panes/stored-layout.ts';
 import { newApp } from '../state/testing.ts';
-import { SHELLS_KEY } from '../terminals/stored-shells.ts';
+import { SHELLS_KEY, type StoredShell } from '../terminals/stored-shells.ts';
 import { RESUME_KEY } from './resuming.ts';
 
 const MAIN = '/shop';
@@ -19,7 +19,7 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 /** A start after a launch that left these conversations, one a shell, in the worktree; they all began in the checkout. */
-function startAgain(...sessions: (string | null | { starts: string })[]) {
+function startAgain(...sessions: (string | null | Partial<StoredShell>)[]) {
   const items = sessions.map((_, at) => ({ kind: 'terminal' as const, id: `old-${at}` }));
   const section = (tree: unknown) => ({ tree, at: 1 });
   const sections = { [MAIN]: section(makeGroup()), [LOGIN]: section(makeGroup(items)) };
@@ -250,4 +250,21 @@ test('an agent that makes a worktree and works there is followed while nobody se
   app.agentMoves.stayWithAgent('term-1');
   newApp(bridge);
   expect(newApp(bridge, [shell]).agentMoves.moves.size).toBe(0);
+});
+
+test('of the shells of a removed worktree those come back in which somebody has said something', async () => {
+  const stray = { stray: true } as const;
+  const unused = '00000000-0000-4000-8000-000000000003';
+  const { app, typed } = startAgain(
+    { ...stray, session: unused },
+    { ...stray, session: MOVED },
+    { ...stray, agent: null, session: null },
+    { ...stray, agent: 'codex', session: null, message: 'Half a word' },
+    // The one in front.
+    { ...stray, agent: null, session: null },
+  );
+  await app.terminals.restoreShells(LOGIN);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed).toEqual([`claude --resume ${MOVED}`]);
+  expect(shellIds(app.sections.byRoot.get(LOGIN)!.tree)).toHaveLength(3);
 });

@@ -157,6 +157,7 @@ export class Shell {
       ...((this.awaitedAgent || message) && { key }),
       ...(starts && { starts }),
       ...(awaits && { awaits }),
+      ...(this.lost && this.isStranded && { stray: true }),
     };
   }
 }

@@ -28,6 +28,8 @@ export type StoredShell = {
   /** The command of a new agent that has not asked all that it begins with: there is no conversation to go on with yet. */
   starts?: string;
   awaits?: Step;
+  /** Its worktree is gone. */
+  stray?: true;
 };
 
 export const UNSENT = 'tarvik.agents.unsent.';
@@ -46,6 +48,12 @@ export function isSessionId(value: unknown): value is string {
 export const goesOn = ({ agent, session, starts }: StoredShell): boolean =>
   starts !== undefined || agent === 'claude' || (agent === 'codex' && session !== null);
 
+/** Whether nothing goes on in it: without its worktree it would be one more empty prompt, or idle agent, in the checkout. */
+export const isLeftover = async ({ stray, message, agent, session }: StoredShell): Promise<boolean> =>
+  stray === true &&
+  !message &&
+  (session === null || (agent === 'claude' && !(await tarvik.agents.hasConversation(session).catch(() => true))));
+
 /** What was typed for an agent that is to start there. One that goes on with a conversation gets it behind that. */
 export const firstWords = ({ starts, message = '' }: StoredShell): string => (starts ? message : '');
 
@@ -59,7 +67,7 @@ export const movedShell = (shell: StoredShell, from: string, to: string): Stored
 /** Its folder is gone, and it is to start in another one. */
 export const takenIn = ({ folder, ...shell }: StoredShell, gone: string, by: string): StoredShell => ({
   ...shell,
-  cwd: inside(shell.cwd, gone) ? by : shell.cwd,
+  ...(inside(shell.cwd, gone) && { cwd: by, stray: true }),
   ...(folder && !inside(folder, gone) && { folder }),
 });
 
@@ -87,6 +95,7 @@ export function readStoredShells(text: string | null): Map<string, StoredShell> 
       ...(message && { message }),
       ...(key && { key }),
       ...(typeof shell.starts === 'string' && LINE.test(shell.starts) && { starts: shell.starts }),
+      ...(shell.stray === true && { stray: true }),
       ...(STEPS.some((step) => step === shell.awaits) && { awaits: shell.awaits as Step }),
     });
   }

@@ -37,6 +37,7 @@ import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from '.
 import {
   firstWords,
   goesOn,
+  isLeftover,
   movedShell,
   packShells,
   SHELLS_KEY,
@@ -589,14 +590,19 @@ export class Terminals {
     const fronts = [...focused, ...groups].flatMap(({ activeId }) => activeId ?? []);
     const all = groups.flatMap(({ items }) => items.map(({ id }) => id));
     const owed = [...new Set([...fronts, ...all])].filter((id) => this.pendingShells.has(id));
+    const left: string[] = [];
     const failed: string[] = [];
     for (const id of owed) {
       const shell = this.pendingShell(id);
-      if (shell && !this.sections.quitting && !(await this.#restoreShell(root, id, shell))) failed.push(id);
+      if (!shell || this.sections.quitting) continue;
+      // Somebody may be typing into the one in front.
+      if (!fronts.includes(id) && (await isLeftover(shell))) left.push(id);
+      else if (!(await this.#restoreShell(root, id, shell))) failed.push(id);
     }
-    this.noneStarts = failed.length > 0 && failed.length === owed.length && !(await this.#canStart(root));
+    const wanted = owed.length - left.length;
+    this.noneStarts = failed.length > 0 && failed.length === wanted && !(await this.#canStart(root));
     if (this.noneStarts) return void this.#restoredRoots.delete(root);
-    for (const id of failed) {
+    for (const id of [...left, ...failed]) {
       const section = this.sections.byRoot.get(root);
       if (section) this.sections.amend(root, { tree: removeItemEverywhere(section.tree, id) });
       this.forgetPending(id);
