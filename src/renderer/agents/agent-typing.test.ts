@@ -235,6 +235,16 @@ test.concurrent('what somebody had begun to write stands in its row again, once,
   noteKeys(id, 'and');
   await vi.waitFor(() => expect(app.terminals.shell(id)!.message).toBe(`${message}and`), 30_000);
   expect([agent.heard('typed').join(''), agent.heard('took')]).toEqual(['Fix it\x1b\r\x1b\r- with tests and', []]);
+
+  // It is killed, and the next one there has them.
+  agent.end();
+  await vi.waitFor(() => expect(agent.ended).toBe(true));
+  await app.terminals.look();
+  const next = openAgent();
+  agents.set(id, next);
+  await app.terminals.look();
+  await vi.waitFor(() => expect(next.screen().lines.join('\n')).toContain('- with tests and'), 30_000);
+  expect(next.heard('took')).toEqual([]);
 });
 
 test.concurrent('a message waits for what somebody has begun to write there, and says so', async () => {

@@ -34,7 +34,10 @@ export class UnsentMessages {
     terminals.restored.add((id, { agent, message, starts }) => {
       if (message && !starts) this.#owed.set(id, { agent, message });
     });
-    terminals.surveyed.add(() => this.#giveBack());
+    terminals.surveyed.add(() => {
+      this.#takeFromDead();
+      this.#giveBack();
+    });
   }
 
   start(): void {
@@ -67,6 +70,15 @@ export class UnsentMessages {
     if (!shell) return;
     this.#keep(shell);
     this.notice.refuse('No agent runs there. What you typed for it waits for the next one that is started there.');
+  }
+
+  /** An agent that was killed, or has crashed, had them in its field. Whoever ends one by keys empties that. */
+  #takeFromDead(): void {
+    for (const { id, agent, awaits, message } of this.terminals.shells) {
+      if (agent || awaits || !message || !unsentIn(id).text) continue;
+      unsentIn(id).text = '';
+      this.#leave(id, message);
+    }
   }
 
   /** @param held what its agent's own field shows of what was typed there */

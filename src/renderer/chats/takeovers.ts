@@ -195,6 +195,7 @@ export class Takeovers {
       if (!(await isThere()) || (await this.#works([shell]))) break;
       const before = await this.#codexShows(shell);
       tarvik.terminal.write(shell.id, CONTROL_C);
+      unsentIn(shell.id).typed(CONTROL_C);
       for (const until = performance.now() + LEAVING_MS; performance.now() < until;) {
         await pause(LOOK_MS);
         if (!(await isThere())) return { hasLeft: shell.agentPid !== agentPid, draft };
