@@ -371,7 +371,11 @@ export class Chat {
   async #told(): Promise<ChatEvent[]> {
     const read = (session: string, isLast: boolean) => tarvik.chatAgent.history(this.id, session, this.engine, isLast);
     const earlier = await Promise.all(this.earlier.map((session) => read(session, false)));
-    return [...earlier.flat(), ...(await read(this.session ?? '', true))];
+    const last = await read(this.session ?? '', true);
+    const end = last.at(-1);
+    // To Codex a turn that goes on in a shell looks as if it had been stopped.
+    const isAway = this.carried !== null && end?.kind === 'done';
+    return [...earlier.flat(), ...(isAway ? [...last.slice(0, -1), { ...end, stopped: false }] : last)];
   }
 
   /** Codex tells with its first answer which conversation it is. A page that has gone by then never hears of it. */

@@ -91,6 +91,16 @@ test('a message that cannot be sent says why, and is there to be sent again', as
   expect(history).toHaveBeenCalledOnce();
 });
 
+test('a turn that goes on in a worktree is not said to have been stopped', async () => {
+  const { chat } = await withChat({ history: async () => [{ kind: 'done', error: null, stopped: true }] });
+  chat.carried = '/shop-login';
+  await chat.load();
+  expect(chat.thread.items).toEqual([]);
+  chat.carried = null;
+  await chat.reload();
+  expect(chat.thread.items).toMatchObject([{ text: 'Stopped' }]);
+});
+
 test('what was said before comes with the first message that Codex takes once it is back, and comes once', async () => {
   const said: string[] = [];
   let isBack = false;
