@@ -58,6 +58,15 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     (named(scene.folder) ?? named(leaf) ?? rows()[0])?.click();
   }
 
+  /** An entry of a folder in the tree: others of its name may stand elsewhere, and only what is in view is drawn. */
+  function entryIn(folder: HTMLElement | null, name: string, level: number) {
+    folder?.scrollIntoView({ block: 'start' });
+    const rows = all('.tree-root .row');
+    return rows
+      .slice(folder ? rows.indexOf(folder) + 1 : 0)
+      .find((row) => row.ariaLevel === String(level) && text(find('.name', row)) === name);
+  }
+
   async function openFile() {
     // The tree is the way to files, and a new profile does not show it.
     await bring('Project');
@@ -66,10 +75,11 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     let file: HTMLElement | null = null;
     const segments = scene.file ? scene.file.split('/') : [];
     for (const [index, segment] of segments.entries()) {
-      file = await wait(() => all('.tree-root .row').find((row) => text(find('.name', row)) === segment) ?? null, 20);
+      const folder: HTMLElement | null = file;
+      file = await wait(() => entryIn(folder, segment, index + 1), 20);
       if (!file) break;
       if (index === segments.length - 1) break;
-      file.click();
+      if (file.ariaExpanded !== 'true') file.click();
       await sleep(250);
     }
     (file ?? first)?.click();
