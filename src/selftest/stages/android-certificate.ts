@@ -82,7 +82,10 @@ export const androidCertificate = workflow('android certificate', async (test) =
     begun.certDevice,
   );
   await test.shot('proxy-android-installed');
-  await evaluate('proxy: the Android device put back', async () => ({ stopped: !(await tarvik.proxy.stop()).running }));
+  await evaluate('proxy: the Android device put back', async ({ press }) => {
+    press({ code: 'Escape', key: 'Escape' });
+    return { stopped: !(await tarvik.proxy.stop()).running };
+  });
   problems.unless(
     begun.certWatching && begun.certWaiting,
     `Copy to device did not start watching ${begun.certName} for the install, or did not say so`,
