@@ -42,7 +42,7 @@ case "$*" in
     echo "$(date '+%m-%d %H:%M:%S.%3N')  1  1 I am_proc_start: [0,100,10217,${5%%/*},next-top-activity,{$5}]" >> "$state/starts"
     # A file "dies" is what the app says before it ends at once.
     if [ -e "$state/dies" ]; then mv "$state/dies" "$state/log-100"; rm -f "$state/process"; else echo 100 > "$state/process"; fi ;;
-  'exec-out screencap -p') cat "$state/screen.png" ;;
+  'exec-out screencap -p') cat "$state/screen.png" 2> /dev/null || cat "$tools/screen.png" ;;
   'shell uiautomator dump '*)
     [ -e "$state/views.xml" ] || { echo 'ERROR: could not get idle state.'; exit 1; }
     cp "$state/views.xml" "$state/dump.xml" ;;
