@@ -129,6 +129,16 @@ test('the newest requests are in view, hold still for the pointer, and come back
       return [at(top + 2)?.textContent, at(bottom - 2)?.textContent];
     });
   await expect.poll(async () => (await seen())[1]).toBe('/160');
+  // A list that gets more room is scrolled back by that, and not by somebody.
+  await page.locator('.flows .rows').evaluate(async (list) => {
+    const drawn = () => new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
+    for (const room of ['50px', '0px']) {
+      list.parentElement!.style.paddingBottom = room;
+      void list.scrollTop;
+      await drawn();
+      await drawn();
+    }
+  });
 
   const under = page.locator('.flows .rows').evaluate(async (list) => {
     const { left, bottom } = list.getBoundingClientRect();
