@@ -24,6 +24,9 @@ const REASONS: Record<string, string> = {
 
 /** One sentence on why the disk refused: "main.ts could not be saved: the disk is full." */
 export function failure(path: string, undone: string, error: unknown): string {
-  const { code, message } = error as NodeJS.ErrnoException;
+  const { message, code = refusalOf(message) } = error as NodeJS.ErrnoException;
   return `${basename(path) || path} could not be ${undone}: ${REASONS[code ?? ''] ?? message}.`;
 }
+
+/** The disk's word in front of its message: all that is left of it when the error comes from another process. */
+export const refusalOf = (message: string): string | undefined => /^E[A-Z]+(?=: )/.exec(message)?.[0];

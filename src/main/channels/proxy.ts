@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { failure, refusalOf } from '../../core/files/failure.ts';
 import type { proxy as declared } from '../../shared/channels/proxy.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { projectOf } from '../proxy/proxy-service.ts';
@@ -69,13 +70,13 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }:
     async exportHar(ids: unknown) {
       const path = await placeForHar();
       if (path === null) return null;
-      return done(async () => ({ path, count: await proxy.saveHar(idsOf(ids), path, desktop.version) }));
+      return done(path, 'saved', async () => ({ path, count: await proxy.saveHar(idsOf(ids), path, desktop.version) }));
     },
     async importHar() {
       const folder = absolutePath(this.folder);
       const ask = { title: 'Import HAR', button: 'Import', pick: 'file', folder: downloads() } as const;
       const [path] = (await desktop.dialogs.files({ ...ask, endings: ['.har', '.json'] })) ?? [];
-      return path === undefined ? null : done(() => proxy.loadHar(path, folder));
+      return path === undefined ? null : done(path, 'read', () => proxy.loadHar(path, folder));
     },
     async revealCertificate() {
       if (existsSync(proxyCertificate.path)) await desktop.reveal(proxyCertificate.path);
@@ -87,10 +88,15 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }:
   };
 }
 
-async function done<Told extends object>(work: () => Promise<Told>): Promise<Outcome<Told>> {
+async function done<Told extends object>(
+  path: string,
+  undone: string,
+  work: () => Promise<Told>,
+): Promise<Outcome<Told>> {
   try {
     return { ok: true, ...(await work()) };
   } catch (error) {
-    return { ok: false, error: (error as Error).message };
+    const { message } = error as Error;
+    return { ok: false, error: refusalOf(message) ? failure(path, undone, error) : message };
   }
 }
