@@ -19,6 +19,7 @@ export class AppLog {
       this.paused = false;
     });
     devices.chosen.add(() => (this.paused = false));
+    tasks.followers.add(() => this.app !== null || this.wanted !== null || tasks.runningHere.some(isRunSession));
   }
 
   start(): void {

@@ -38,6 +38,21 @@ function open(root = '/a') {
   return { app, connect, settled };
 }
 
+test('a failure is told where the log goes on with what the app says', () => {
+  const { app, connect } = open();
+  app.tasks.showRunConsole();
+  const fail = () => {
+    app.notice.flash('');
+    app.tasks.finishTask({ taskId: 'tarvik:run', code: 1, cancelled: false });
+    return app.notice.statusMessage;
+  };
+  expect(fail()).toBe('');
+  connect();
+  expect(fail()).toBe('The run failed: Ledgra says why');
+  app.appLog.pause();
+  expect(fail()).toBe('');
+});
+
 test('a log is given back once, when its device is there, and its app remembered by folder', async () => {
   localStorage.setItem(STORED, JSON.stringify([['/a', 'android:R5\n.:app:debug']]));
   const { app, connect, settled } = open();

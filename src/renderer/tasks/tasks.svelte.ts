@@ -56,6 +56,8 @@ export class Tasks {
   #firstProject = 'another project';
 
   readonly ended = new Listeners<[taskId: string, end: TaskEnd]>();
+  /** Who follows an app says so: what it goes on saying carries the end of a task out of sight. */
+  readonly followers = new Listeners<[], boolean>();
 
   tasks = $state.raw<TaskRow[]>([]);
   /** What the page believes to run, in the order it was started; an id that was started twice stands twice. */
@@ -215,6 +217,9 @@ export class Tasks {
     else if (!this.sections.panelVisible || this.sections.bottomView !== 'run') {
       this.notice.refuse(`${what}: see Ledgra`);
     } else if (visible < total) this.notice.refuse(`${what}, and a filter hides lines that may say why`);
+    else if (this.app?.state !== 'crashed' && this.followers.tell().includes(true)) {
+      this.notice.refuse(`${what}: Ledgra says why`);
+    }
   }
 
   /** Tarvik itself speaks, into the console of the task's checkout. */
