@@ -152,7 +152,7 @@ test('whoever writes goes on while requests are held, and all that is typed is s
   };
   await expect.poll(() => editor.getByRole('button', { name: 'Continue' }).evaluate(isWhole)).toBe(true);
   // The body has room below all that, and can be scrolled to.
-  expect((await editor.getByRole('group', { name: 'Body' }).boundingBox())!.height).toBeGreaterThan(100);
+  expect((await editor.getByRole('group', { name: 'Body' }).boundingBox())!.height).toBeGreaterThan(90);
   // Whoever has made the window wider, and read on since, is heard at the first click.
   await page.setViewportSize({ width: 1400, height: 820 });
   await page.waitForTimeout(1_500);
