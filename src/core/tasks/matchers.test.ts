@@ -17,6 +17,7 @@ test.each([
   ],
   ['w: file:///app/100%.kt:1:2 Unused', ['/app/100%.kt', 1, 2, 'warning', 'Unused', 'kotlin']],
   ['e: /app/Main.kt: (3, 7): Expecting )', ['/app/Main.kt', 3, 7, 'error', 'Expecting )', 'kotlin']],
+  ['e: [ksp] /app/Dao.kt:30: no such column: x', ['/app/Dao.kt', 30, 1, 'error', 'no such column: x', 'ksp']],
   ['/app/Main.java:9: warning: [removal] x', ['/app/Main.java', 9, 1, 'warning', '[removal] x', 'java']],
   [
     'ERROR:/app/res/a.xml:7: AAPT: error: resource color/x not found.',

@@ -34,6 +34,8 @@ function finding(
 
 const KOTLIN = /^([ew]): (file:\/\/\/.+?):(\d+):(\d+):? (.+)$/;
 const KOTLIN_BEFORE_2 = /^([ew]): (\/.+?): \((\d+), (\d+)\): (.+)$/;
+/** What reads the annotations says it in a form of its own: a wrong query of a database, say. */
+const KSP = /^([ew]): \[ksp\] (\/.+?):(\d+): (.+)$/;
 const JAVAC = /^(\/.+?):(\d+): (error|warning): (.+)$/;
 const ANDROID_RESOURCE = /^(?:(?:ERROR|WARNING): ?)?(\/.+?):(\d+)(?::(\d+))?(?:-[\d:]+)?: AAPT: (error|warning): (.+)$/;
 
@@ -47,6 +49,8 @@ const gradle: Matcher = {
     }
     const older = KOTLIN_BEFORE_2.exec(line);
     if (older) return finding(older[2]!, older[3]!, older[4], older[1]!, older[5]!, 'kotlin');
+    const annotated = KSP.exec(line);
+    if (annotated) return finding(annotated[2]!, annotated[3]!, undefined, annotated[1]!, annotated[4]!, 'ksp');
     const java = JAVAC.exec(line);
     if (java) return finding(java[1]!, java[2]!, undefined, java[3]!, java[4]!, 'java');
     const resource = ANDROID_RESOURCE.exec(line);
