@@ -185,6 +185,10 @@ test('what is no message is answered with its fault, and the connection stays', 
     ],
     [tool(8, 'format_disk'), { error: { code: -32602, message: 'Unknown tool: format_disk' } }],
     [{ id: 8, method: 'tools/call', params: { name: { toString: 1 } } }, { error: { code: -32602 } }],
+    [
+      `{"id":8,"method":"tools/call","params":{"name":${'['.repeat(1e5)}${']'.repeat(1e5)}}}`,
+      { error: { code: -32602 } },
+    ],
     [tool(8, 'run_app', [1]), { error: { code: -32602, message: 'Tool arguments must be an object.' } }],
     [tool(8, 'run_app'), { result: { content: [{ text: 'It broke. \ufffd' }], isError: true } }],
   ];

@@ -87,7 +87,7 @@ async function callTool(
 ): Promise<Answer> {
   const tool = TOOLS.find((known) => known.name === name)?.name;
   if (tool === undefined) {
-    const asked = typeof name === 'string' ? name : JSON.stringify(name);
+    const asked = typeof name === 'string' ? name : typeof name;
     return failure(id, INVALID_PARAMS, `Unknown tool: ${asked}`);
   }
   const args = given ?? {};
