@@ -1,6 +1,7 @@
 import { chmod, lstat, realpath, rm } from 'node:fs/promises';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { basename } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { whileLocked } from '../../desktop/lock.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import {
@@ -17,6 +18,8 @@ import { HELLO_LINE, isHello, NEARNESS, OtherWindow } from './other-window.ts';
 
 /** A line longer than this is none: whoever sends it is no agent. */
 const MAX_LINE_BYTES = 4 * 2 ** 20;
+/** How long (ms) the windows take at most to find the one that serves the agents now. */
+const GATHERING_MS = 1_000;
 
 /** Who asks. */
 export interface McpCaller {
@@ -52,6 +55,8 @@ export class McpBridge {
   #calls = new Set<Call>();
   /** Those that came later: all agents come here, and theirs are passed on to them. */
   #others = new Set<OtherWindow>();
+  /** Once the first has ended: until they are here, an agent of theirs would be taken for one of this window. */
+  #gathering: Promise<unknown> = Promise.resolve();
   #isOver = false;
 
   constructor(private options: McpBridgeOptions) {}
@@ -93,9 +98,11 @@ export class McpBridge {
   async follow(): Promise<void> {
     do {
       const line = createConnection(this.options.socketPath);
-      this.accept(line);
+      // What an agent may say is longer in the first one's words.
+      this.accept(line, Infinity);
       line.write(HELLO_LINE);
       await new Promise((resolve) => line.once('close', resolve));
+      this.#gathering = sleep(GATHERING_MS, undefined, { ref: false });
     } while (!this.#isOver && !(await this.start()));
   }
 
@@ -118,7 +125,7 @@ export class McpBridge {
     for (const call of this.#calls) if (isMeant(call)) call.end.abort();
   }
 
-  accept(connection: Socket): void {
+  accept(connection: Socket, longest = MAX_LINE_BYTES): void {
     const { version } = this.options;
     const lines = new Lines();
     let folder: Promise<string | null> = Promise.resolve(null);
@@ -164,12 +171,13 @@ export class McpBridge {
       const ended = lines.take(text);
       for (const line of ended) handle(line);
       unfinished = ended.length > 0 ? Buffer.byteLength(lines.rest) : unfinished + Buffer.byteLength(text);
-      if (unfinished > MAX_LINE_BYTES && !other) connection.destroy();
+      if (unfinished > longest && !other) connection.destroy();
     });
   }
 
   /** The window to which an agent belongs; this one, unless another is nearer. */
   async #nearest(cwd: string | null): Promise<Pick<McpBridgeOptions, 'call'>> {
+    await this.#gathering;
     if (cwd === null || this.#others.size === 0) return this.options;
     const windows = [this.options, ...this.#others];
     const nearness = await Promise.all(windows.map((window) => window.nearness(cwd)));

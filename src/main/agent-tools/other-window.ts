@@ -6,6 +6,8 @@ import type { McpCaller } from './mcp-bridge.ts';
 
 /** A window that does not say by then how near it is (ms) hangs. */
 const PATIENCE = 2_000;
+/** What is nearer to no other window may well belong to one that hangs, and waits for it. */
+const UNKNOWN = 0.5;
 
 export const NEARNESS = 'tarvik/nearness';
 const HELLO = 'window';
@@ -18,20 +20,27 @@ export const isHello = (message: unknown) => isRecord(message) && message['tarvi
 export class OtherWindow {
   #asked = new Map<unknown, (result: unknown) => void>();
   #last = 0;
+  /** It is not waited for again until it says something. */
+  #hangs = false;
 
   constructor(private line: Socket) {
     line.once('close', () => this.#asked.forEach((answer) => answer(null)));
   }
 
   hear(line: string): void {
+    this.#hangs = false;
     const parsed = parseMessage(line);
     if ('message' in parsed) this.#asked.get(parsed.message.id)?.(parsed.message.result);
   }
 
   async nearness(cwd: string): Promise<number> {
+    const answer = this.#ask(NEARNESS, { cwd });
+    if (this.#hangs) return UNKNOWN;
     const late = AbortSignal.timeout(PATIENCE);
-    const silence = new Promise((resolve) => late.addEventListener('abort', resolve));
-    const nearness = await Promise.race([this.#ask(NEARNESS, { cwd }), silence]);
+    const silence = new Promise<'late'>((resolve) => late.addEventListener('abort', () => resolve('late')));
+    const nearness = await Promise.race([answer, silence]);
+    this.#hangs = nearness === 'late';
+    if (this.#hangs) return UNKNOWN;
     return typeof nearness === 'number' ? nearness : 0;
   }
 
