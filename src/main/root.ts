@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { keepPrivatelyIn } from '../core/files/private-folder.ts';
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
@@ -272,6 +272,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     xcrun: applePrograms.xcrun,
     folder: () => workspace.rootPath,
   });
+  const chatFolder = () => chats.chatFolders.rootPath();
   const tools = agentTools({
     setup,
     devices,
@@ -283,7 +284,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     logs: tasks.logs,
     confirm,
     proxy,
-    chatFolder: () => chats.chatFolders.rootPath(),
+    chatFolder,
     logConsole: (root) => native().gitWorktreeTaskPrefix(root) + RUN_SESSION_ID,
     openProxy() {
       if (desktop.page) push(agents.onProxyRequest);
@@ -294,11 +295,13 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
       return desktop.page !== null;
     },
   });
+  const hasAgentIn = async (folder: string) =>
+    chats.chatFolders.isIn(basename(folder)) || (await terminals.workingIn(folder)).some(({ agent }) => agent !== '');
   const mcpBridge = new McpBridge({
     socketPath,
     version: desktop.version,
     call: (tool, args, caller) => tools[tool](args, caller),
-    nearness: (cwd) => nearnessOf(cwd, workspace),
+    nearness: (cwd) => nearnessOf(cwd, { workspace, chatFolder, hasAgentIn }),
   });
   own("the agents' socket", () => mcpBridge.stop());
   const proxyEnding = own('the proxy', endProxy);

@@ -109,11 +109,12 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
       failed: true,
       text: expect.stringContaining('is working in'),
     });
-  // In a worktree of the same repository it is told whose code that was.
-  const beside = join(scratchFolder(), 'beside');
-  project.git('worktree', 'add', '--quiet', beside);
-  const itsCode = `That is the code of ${project.root}, not of ${beside}`;
-  expect((await (await connect(program.profile, beside)).call('run_status')).text).toContain(itsCode);
+  // In a worktree of the same repository it is told whose code that was, also where that lies in the main checkout.
+  for (const worktree of [join(scratchFolder(), 'beside'), join(project.root, '.claude/worktrees/within')]) {
+    project.git('worktree', 'add', '--quiet', worktree);
+    const itsCode = `That is the code of ${project.root}, not of ${worktree}`;
+    expect((await (await connect(program.profile, worktree)).call('run_status')).text).toContain(itsCode);
+  }
   expect((await call('run_status')).text).not.toContain('That is the code of');
   expect((await other.call('add_rule', { url: '*', action: 'block' })).failed).toBe(true);
 

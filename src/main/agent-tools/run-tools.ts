@@ -8,7 +8,7 @@ import { isEnded, type RunMonitor, type RunPhase } from '../tasks/run-monitor.ts
 import { chooseTarget } from './choices.ts';
 import type { DeviceToolsHost } from './device-tools.ts';
 import type { McpCaller } from './mcp-bridge.ts';
-import { inOpenFolder, linesOf, type ReachHost, reachOf, refuse, type Tools, waitOf } from './tool.ts';
+import { inOpenFolder, isCodeOf, linesOf, type ReachHost, reachOf, refuse, type Tools, waitOf } from './tool.ts';
 
 export interface RunToolsHost extends DeviceToolsHost, ReachHost {
   workspace: DeviceToolsHost['workspace'];
@@ -105,7 +105,7 @@ function statusText(monitor: RunMonitor, { cwd }: McpCaller, lines: number, filt
   const took = isEnded(phase) && startedAt !== null ? ` after ${seconds}s` : '';
   const text = [`${mode === 'build' ? 'Build' : 'Run'}${device ? ` on ${device}` : ''}: ${PHASES[phase]}${took}.`];
   // There is one run for all agents: who takes another's for their own reports work that nobody has seen.
-  if (cwd !== null && folder && !inside(cwd, folder)) {
+  if (cwd !== null && folder && !isCodeOf(folder, cwd)) {
     const running = isEnded(phase) ? '' : ' Ask the developer before you stop it.';
     text.push(`That is the code of ${folder}, not of ${cwd}, where this agent works.${running}`);
   }

@@ -1,5 +1,7 @@
 /** What the tools of every subject are made of. */
 import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { worktreeAround } from '../../core/git/checkout-folder.ts';
 import { DEFAULT_LOG_LINES, MAX_LOG_LINES, MAX_WAIT_SECONDS } from '../../shared/mcp/limits.ts';
 import { numberArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { ToolName } from '../../shared/mcp/tools.ts';
@@ -44,14 +46,11 @@ export async function refuseElsewhere({ cwd }: McpCaller, open: string | null): 
 /** One that does not say where it works means what is on screen. */
 const worksIn = async ({ cwd }: McpCaller, folder: string) => cwd === null || inside(cwd, await realOf(folder));
 
-const realOf = (folder: string) => realpath(folder).catch(() => folder);
+/** A worktree that lies in the main checkout has code of its own. */
+export const isCodeOf = (folder: string, cwd: string) =>
+  inside(cwd, folder) && !inside(worktreeAround(cwd)?.record ?? '', join(folder, '.git'));
 
-/** Of several windows an agent belongs to the one that has its folder open, else to one with its project. */
-export async function nearnessOf(cwd: string, { rootPath }: Workspace): Promise<number> {
-  if (rootPath === null) return 0;
-  if (inside(cwd, await realOf(rootPath))) return 2;
-  return (await ownerOf(cwd)) === (await ownerOf(rootPath)) ? 1 : 0;
-}
+const realOf = (folder: string) => realpath(folder).catch(() => folder);
 
 export interface ReachHost {
   workspace: Workspace;
@@ -68,4 +67,23 @@ export async function reachOf({ workspace, chatFolder }: ReachHost, caller: McpC
   if (cwd !== null && inside(cwd, await chatFolder())) return undefined;
   const { rootPath } = workspace;
   return ownerOf(cwd === null || (rootPath !== null && (await worksIn(caller, rootPath))) ? rootPath : cwd);
+}
+
+interface WindowOfAgents extends ReachHost {
+  /** Whether an agent that works in this folder is in a shell or a chat of the window. */
+  hasAgentIn(folder: string): Promise<boolean>;
+}
+
+/**
+ * Of several windows an agent belongs to the one that has the nearest folder around it on screen; where that tells
+ * nothing to the one that it is in, else to one with its project on screen.
+ */
+export async function nearnessOf(cwd: string, { workspace, chatFolder, hasAgentIn }: WindowOfAgents): Promise<number> {
+  const isHere = Number(await hasAgentIn(cwd));
+  // Chats belong to no folder, also where one around all of them is open.
+  if (inside(cwd, await chatFolder())) return isHere;
+  const { rootPath } = workspace;
+  if (rootPath === null) return 2 * isHere;
+  const [root, own, its] = await Promise.all([realOf(rootPath), ownerOf(rootPath), ownerOf(cwd)]);
+  return 4 * (isCodeOf(root, cwd) ? root.length : 0) + 2 * isHere + Number(own === its);
 }

@@ -66,6 +66,11 @@ export class ChatFolders {
     return isIn;
   }
 
+  /** Whether this window is at work in the chat. */
+  isIn(id: string): boolean {
+    return this.#locks.has(id);
+  }
+
   leave(holder: string, except: readonly string[] = []): void {
     for (const [name, { holders, unlock }] of this.#locks) {
       if (except.includes(name) || !holders.delete(holder) || holders.size > 0) continue;
