@@ -301,7 +301,8 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     socketPath,
     version: desktop.version,
     call: (tool, args, caller) => tools[tool](args, caller),
-    nearness: (cwd) => nearnessOf(cwd, { workspace, chatFolder, hasAgentIn }),
+    nearness: (agent) =>
+      nearnessOf(agent, { workspace, chatFolder, hasAgentIn, hasStarted: (pid) => terminals.holds(pid) }),
   });
   own("the agents' socket", () => mcpBridge.stop());
   const proxyEnding = own('the proxy', endProxy);

@@ -92,7 +92,7 @@ test('agents reach the window that is nearest, whichever came first, and the oth
         await new Promise((resolve) => end.addEventListener('abort', resolve));
         return toolText(`${name} gone`);
       },
-      nearness: async (cwd) => (cwd === places[name] ? 2 : 0),
+      nearness: async ({ cwd }) => (cwd === places[name] ? 2 : 0),
     });
     onTestFinished(() => bridge.stop());
     return bridge;

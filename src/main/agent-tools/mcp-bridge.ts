@@ -21,6 +21,9 @@ const MAX_LINE_BYTES = 4 * 2 ** 20;
 /** How long (ms) the windows take at most to find the one that serves the agents now. */
 const GATHERING_MS = 1_000;
 
+/** Where an agent works, and the process through which it asks. */
+export type AgentPlace = { cwd: string; pid: number };
+
 /** Who asks. */
 export interface McpCaller {
   /** The folder an agent works in, or null for a client that does not say. */
@@ -44,8 +47,8 @@ export interface McpBridgeOptions {
   socketPath: string;
   version: string;
   call(tool: ToolName, args: Record<string, unknown>, caller: McpCaller): Promise<ToolResult>;
-  /** How near this window is to an agent in that folder: agents belong to the nearest one. */
-  nearness(cwd: string): Promise<number>;
+  /** How near this window is to an agent: agents belong to the nearest one. */
+  nearness(agent: AgentPlace): Promise<number>;
 }
 
 /** Serves the agents' relays on a socket that belongs to this user alone. */
@@ -128,7 +131,7 @@ export class McpBridge {
   accept(connection: Socket, longest = MAX_LINE_BYTES): void {
     const { version } = this.options;
     const lines = new Lines();
-    let folder: Promise<string | null> = Promise.resolve(null);
+    let place: Promise<AgentPlace | null> = Promise.resolve(null);
     let other: OtherWindow | null = null;
     this.#connections.add(connection);
     connection.setEncoding('utf8');
@@ -147,21 +150,21 @@ export class McpBridge {
       if (line.trim() === '') return;
       const parsed = parseMessage(line);
       if ('failure' in parsed) return answer(parsed.failure);
-      const told = folderToldIn(parsed.message);
-      if (told !== null) return void (folder = resolveFolder(told));
+      const told = placeToldIn(parsed.message);
+      if (told !== null) return void (place = resolvePlace(told));
       if (isHello(parsed.message)) return void this.#others.add((other = new OtherWindow(connection)));
       const { id, method, params } = parsed.message;
-      if (method === NEARNESS && isId(id) && isRecord(params))
-        return void this.options.nearness(String(params['cwd'])).then((nearness) => answer(success(id, nearness)));
+      const about = method === NEARNESS ? placeIn(params) : null;
+      if (about && isId(id)) return void this.options.nearness(about).then((nearness) => answer(success(id, nearness)));
       if (method === 'notifications/cancelled' && isRecord(params))
         this.#end((call) => call.connection === connection && call.id === params['requestId'] && !call.lasts);
-      const place = folder;
+      const from = place;
       const call = async (tool: ToolName, args: Record<string, unknown>) => {
         const made: Call = { connection, id, cwd: null, lasts: isOfCodex(params), end: new AbortController() };
         this.#calls.add(made);
-        made.cwd = await place;
-        const { cwd, end } = made;
-        const nearest = await this.#nearest(cwd);
+        const agent = await from;
+        const { cwd, end } = Object.assign(made, { cwd: agent?.cwd ?? null });
+        const nearest = await this.#nearest(agent);
         return nearest.call(tool, args, { cwd, gone: end.signal }).finally(() => this.#calls.delete(made));
       };
       void handleMessage(parsed.message, call, version).then(answer);
@@ -176,11 +179,11 @@ export class McpBridge {
   }
 
   /** The window to which an agent belongs; this one, unless another is nearer. */
-  async #nearest(cwd: string | null): Promise<Pick<McpBridgeOptions, 'call'>> {
+  async #nearest(agent: AgentPlace | null): Promise<Pick<McpBridgeOptions, 'call'>> {
     await this.#gathering;
-    if (cwd === null || this.#others.size === 0) return this.options;
+    if (agent === null || this.#others.size === 0) return this.options;
     const windows = [this.options, ...this.#others];
-    const nearness = await Promise.all(windows.map((window) => window.nearness(cwd)));
+    const nearness = await Promise.all(windows.map((window) => window.nearness(agent)));
     return windows[nearness.indexOf(Math.max(...nearness))]!;
   }
 }
@@ -196,12 +199,13 @@ function answering(path: string): Promise<boolean> {
   });
 }
 
-/** The folder in which a relay says that it works: with its first line, and whenever that has moved. */
-function folderToldIn(value: unknown): string | null {
-  return isRecord(value) && value['tarvik'] === 'mcp' && typeof value['cwd'] === 'string' ? value['cwd'] : null;
-}
+/** Where a relay says that it works: with its first line, and whenever that has moved. */
+const placeToldIn = (value: unknown) => (isRecord(value) && value['tarvik'] === 'mcp' ? placeIn(value) : null);
+
+const placeIn = (value: unknown): AgentPlace | null =>
+  isRecord(value) && typeof value['cwd'] === 'string' ? { cwd: value['cwd'], pid: Number(value['pid']) } : null;
 
 const isOfCodex = (params: unknown) =>
   isRecord(params) && isRecord(params['_meta']) && 'x-codex-turn-metadata' in params['_meta'];
 
-const resolveFolder = (folder: string) => realpath(folder).catch(() => folder);
+const resolvePlace = async ({ cwd, pid }: AgentPlace) => ({ cwd: await realpath(cwd).catch(() => cwd), pid });

@@ -2,7 +2,7 @@ import type { Socket } from 'node:net';
 import { isRecord } from '../../shared/is-record.ts';
 import { parseMessage, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { ToolName } from '../../shared/mcp/tools.ts';
-import type { McpCaller } from './mcp-bridge.ts';
+import type { AgentPlace, McpCaller } from './mcp-bridge.ts';
 
 /** A window that does not say by then how near it is (ms) hangs. */
 const PATIENCE = 2_000;
@@ -33,8 +33,8 @@ export class OtherWindow {
     if ('message' in parsed) this.#asked.get(parsed.message.id)?.(parsed.message.result);
   }
 
-  async nearness(cwd: string): Promise<number> {
-    const answer = this.#ask(NEARNESS, { cwd });
+  async nearness(agent: AgentPlace): Promise<number> {
+    const answer = this.#ask(NEARNESS, agent);
     if (this.#hangs) return UNKNOWN;
     const late = AbortSignal.timeout(PATIENCE);
     const silence = new Promise<'late'>((resolve) => late.addEventListener('abort', () => resolve('late')));

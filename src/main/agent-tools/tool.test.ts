@@ -7,17 +7,21 @@ import { nearnessOf } from './tool.ts';
 test('of several windows an agent belongs to the one around it, else to its own, else to one with its project', async () => {
   const all = scratchFolder();
   const at = (...names: string[]) => join(all, ...names);
-  const app = scratchRepository(at('app'));
-  app.commit('First');
+  const project = scratchRepository(at('app'));
+  project.commit('First');
   for (const name of ['.claude/worktrees/inner', '../two', '../three'])
-    app.git('worktree', 'add', '-q', '--detach', name);
+    project.git('worktree', 'add', '-q', '--detach', name);
   for (const name of ['site', 'site/src', 'chats/a', 'chats/b']) mkdirSync(at(name), { recursive: true });
 
   const chatFolder = async () => at('chats');
-  const belongsTo = async (cwd: string, windows: Record<string, { root: string | null; agents?: string[] }>) => {
-    const nearness = Object.entries(windows).map(async ([name, { root: rootPath, agents = [] }]) => {
+  const belongsTo = async (
+    cwd: string,
+    windows: Record<string, { root: string | null; agents?: string[]; started?: true }>,
+  ) => {
+    const nearness = Object.entries(windows).map(async ([name, { root: rootPath, agents = [], started = false }]) => {
       const hasAgentIn = async (folder: string) => agents.some((agent) => at(agent) === folder);
-      return { name, near: await nearnessOf(at(cwd), { workspace: { rootPath }, chatFolder, hasAgentIn }) };
+      const window = { workspace: { rootPath }, chatFolder, hasAgentIn, hasStarted: async () => started };
+      return { name, near: await nearnessOf({ cwd: at(cwd), pid: 1 }, window) };
     });
     const [first, second] = (await Promise.all(nearness)).sort((one, other) => other.near - one.near);
     return first!.near > second!.near ? first!.name : 'any';
@@ -40,6 +44,8 @@ test('of several windows an agent belongs to the one around it, else to its own,
   expect(await belongsTo('chats/b', { ...around, ...apart })).toBe('site');
   expect(await belongsTo('chats', apart)).toBe('any');
 
-  const twice = { idle: { root: at('app') }, agents: { root: at('app'), agents: ['app'] }, none: { root: null } };
-  expect(await belongsTo('app', twice)).toBe('agents');
+  const app = { root: at('app'), agents: ['app'] };
+  const started = { started: true as const };
+  expect(await belongsTo('app', { idle: { root: at('app'), ...started }, app, none: { root: null } })).toBe('app');
+  expect(await belongsTo('app', { app, its: { ...app, ...started } })).toBe('its');
 });

@@ -7,7 +7,7 @@ import { numberArg, type ToolResult, toolText } from '../../shared/mcp/protocol.
 import type { ToolName } from '../../shared/mcp/tools.ts';
 import { inside } from '../../shared/paths.ts';
 import { ownerOf } from '../folder/repository-of.ts';
-import type { McpCaller } from './mcp-bridge.ts';
+import type { AgentPlace, McpCaller } from './mcp-bridge.ts';
 
 export type Args = Record<string, unknown>;
 /** Carries out what an agent asks, and answers in sentences written for it. */
@@ -72,18 +72,21 @@ export async function reachOf({ workspace, chatFolder }: ReachHost, caller: McpC
 interface WindowOfAgents extends ReachHost {
   /** Whether an agent that works in this folder is in a shell or a chat of the window. */
   hasAgentIn(folder: string): Promise<boolean>;
+  /** Whether the process was started in a shell of the window. */
+  hasStarted(pid: number): Promise<boolean>;
 }
 
 /**
  * Of several windows an agent belongs to the one that has the nearest folder around it on screen; where that tells
  * nothing to the one that it is in, else to one with its project on screen.
  */
-export async function nearnessOf(cwd: string, { workspace, chatFolder, hasAgentIn }: WindowOfAgents): Promise<number> {
-  const isHere = Number(await hasAgentIn(cwd));
+export async function nearnessOf({ cwd, pid }: AgentPlace, window: WindowOfAgents): Promise<number> {
+  const { rootPath } = window.workspace;
+  const [hasAgent, hasStarted] = await Promise.all([window.hasAgentIn(cwd), window.hasStarted(pid)]);
+  // All Codex share one server, which the first of them has started: what works there tells more.
+  const isHere = 2 * Number(hasAgent) + Number(hasStarted);
   // Chats belong to no folder, also where one around all of them is open.
-  if (inside(cwd, await chatFolder())) return isHere;
-  const { rootPath } = workspace;
-  if (rootPath === null) return 2 * isHere;
+  if (rootPath === null || inside(cwd, await window.chatFolder())) return 2 * isHere;
   const [root, own, its] = await Promise.all([realOf(rootPath), ownerOf(rootPath), ownerOf(cwd)]);
-  return 4 * (isCodeOf(root, cwd) ? root.length : 0) + 2 * isHere + Number(own === its);
+  return 8 * (isCodeOf(root, cwd) ? root.length : 0) + 2 * isHere + Number(own === its);
 }

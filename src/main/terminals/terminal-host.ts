@@ -2,6 +2,7 @@ import { guard } from '../../core/tasks/guard.ts';
 import type { Page } from '../../desktop/channels.ts';
 import { Host } from '../../desktop/host.ts';
 import { endUnserved } from '../../hosts/terminal/endings.ts';
+import { processesUnder, processTree } from '../../hosts/terminal/process-table.ts';
 import type { HostToMain, MainToHost } from '../../hosts/terminal/protocol.ts';
 import { TERMINAL_LINE } from '../../shared/channels/terminals.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -78,6 +79,13 @@ export class TerminalHost {
   async workingIn(folder: string): Promise<TerminalActivity[]> {
     const started = new Map(this.list().map(({ id, cwd }) => [id, cwd]));
     return (await this.activity(true)).filter((row) => inside(row.folder ?? started.get(row.id) ?? '', folder));
+  }
+
+  /** Whether a process was started in one of the shells. */
+  async holds(pid: number): Promise<boolean> {
+    const shells = [...this.#processes];
+    const table = (await processTree(shells)) ?? [];
+    return shells.some((shell) => processesUnder(table, shell).some((row) => row.pid === pid));
   }
 
   /** Whether a coding agent works in one of these shells. */
