@@ -68,7 +68,11 @@ export function worktreeTools({
       const agreed = await confirm(
         {
           message: `${asker(place)} suggests switching to ${worktree.name}`,
-          quotes: [reasonQuote(reason), ...(message === undefined ? [] : [{ label: handed, text: message }])],
+          quotes: [
+            reasonQuote(reason),
+            ...unseenProject(found.project),
+            ...(message === undefined ? [] : [{ label: handed, text: message }]),
+          ],
           yes: 'Switch',
           no: 'Stay',
         },
@@ -124,6 +128,7 @@ export function worktreeTools({
           message: `${asker(place)} suggests carrying on in a new worktree`,
           quotes: [
             reasonQuote(reason),
+            ...unseenProject(project),
             { label: 'New branch', name: branch },
             ...(startPoint === undefined ? [] : [{ label: 'from', name: startPoint }]),
             { label: `${capital(words)} starts there with`, text: prompt },
@@ -158,6 +163,8 @@ function agentArg(args: Args): { agent?: string } | { error: string } {
 }
 
 const asker = (place: Place | null) => (place?.worktree ? `The agent in ${place.worktree.name}` : 'An agent');
+/** Every project has a "main": on screen is another one than is meant. */
+const unseenProject = ({ name, current }: AgentProject) => (current ? [] : [{ label: 'Project', name }]);
 const capital = (text: string) => text[0]!.toUpperCase() + text.slice(1);
 
 /** Where the agent works that asks; an unknown folder means what is on screen. */
