@@ -1,6 +1,7 @@
 /** What the tools of every subject are made of. */
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { worktreeAround } from '../../core/git/checkout-folder.ts';
 import { DEFAULT_LOG_LINES, MAX_LOG_LINES, MAX_WAIT_SECONDS } from '../../shared/mcp/limits.ts';
 import { numberArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
@@ -69,6 +70,9 @@ export async function reachOf({ workspace, chatFolder }: ReachHost, caller: McpC
   return ownerOf(cwd === null || (rootPath !== null && (await worksIn(caller, rootPath))) ? rootPath : cwd);
 }
 
+/** How long (ms) the shells may take to say whose they are: where these hang, the tools go on. */
+const SHELLS_MS = 1_000;
+
 interface WindowOfAgents extends ReachHost {
   /** Whether an agent that works in this folder is in a shell or a chat of the window. */
   hasAgentIn(folder: string): Promise<boolean>;
@@ -82,7 +86,8 @@ interface WindowOfAgents extends ReachHost {
  */
 export async function nearnessOf({ cwd, pid }: AgentPlace, window: WindowOfAgents): Promise<number> {
   const { rootPath } = window.workspace;
-  const [hasAgent, hasStarted] = await Promise.all([window.hasAgentIn(cwd), window.hasStarted(pid)]);
+  const found = Promise.all([window.hasAgentIn(cwd), window.hasStarted(pid)]);
+  const [hasAgent, hasStarted] = await Promise.race([found, sleep(SHELLS_MS, [false, false], { ref: false })]);
   // All Codex share one server, which the first of them has started: what works there tells more.
   const isHere = 2 * Number(hasAgent) + Number(hasStarted);
   // Chats belong to no folder, also where one around all of them is open.
