@@ -31,7 +31,8 @@ export function takeLock(lock: string): (() => void) | null {
 /** Whether a living program holds it now. */
 export const isHeld = (lock: string): boolean => isLiving(ownerOf(lock));
 
-const isLiving = (owner: string | null): boolean => owner !== null && owner === identify(parseInt(owner));
+/** Whether the process that `identify` has named so still runs. */
+export const isLiving = (owner: string | null): boolean => owner !== null && owner === identify(parseInt(owner));
 
 /** Does a job that takes a moment while no other program does one under the same lock. */
 export async function whileLocked<T>(lock: string, job: () => Promise<T>, patience = PATIENCE): Promise<T> {

@@ -33,6 +33,18 @@ export const isSame = (entry: Pointed, { serial }: AndroidDevice, { id }: Pick<O
   return avd === undefined ? entry.serial === serial && entry.avd === undefined : entry.avd === avd;
 };
 
+export const isTwin = (one: Pointed, other: Pointed): boolean => one.serial === other.serial && one.avd === other.avd;
+
+/** All that is owed, once another window's debts are added: what that one had found counts, not the setting that it made. */
+export function withDebtsOf(left: readonly Pointed[], own: readonly Pointed[]): Pointed[] {
+  const chained = own.map((one) => {
+    const former = left.find((other) => isTwin(one, other));
+    const isItsSetting = former && [null, ourAddress(former.port)].includes(one.before);
+    return isItsSetting ? { ...one, before: former.before, forwarded: former.forwarded === true } : one;
+  });
+  return [...chained, ...left.filter((other) => !own.some((one) => isTwin(one, other)))];
+}
+
 /** In the words of the person who holds the device. */
 function inWords(result: ProgramResult, name: string): string {
   const said = complaint(result, '');

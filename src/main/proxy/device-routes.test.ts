@@ -45,6 +45,7 @@ function open({
   checkMs = 100,
   port = 4001,
   folder = join(tools.folder, 'proxy'),
+  pid = process.pid,
 } = {}) {
   const adb = join(tools.folder, 'sdk/platform-tools/adb');
   const routes = new DeviceRoutes({
@@ -64,6 +65,7 @@ function open({
     inTurn: (work) => turns.next(work),
     readProjectFile: async () => null,
     checkMs,
+    pid,
   });
   ends.push(() => routes.putAllBack({ quits: true }));
   return routes;
@@ -85,7 +87,7 @@ test('a phone gets its own proxy back, also after a crash, and after its cable w
   const turns = new Turns();
   const next = open({ turns });
   await next.putAllBack();
-  expect([file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
+  expect([file('proxy-A1'), file(`proxy/state-${process.pid}.json`)]).toEqual(['company:8080', null]);
 
   // A look at what is owed may have begun just before.
   await turns.next(() => next.point(['A1'], 9091));
@@ -94,7 +96,41 @@ test('a phone gets its own proxy back, also after a crash, and after its cable w
   expect(file('proxy-A1')).toBe('127.0.0.1:9091');
   tools.connect('A1');
   await expect.poll(() => file('proxy-A1')).toBe('company:8080');
-  await expect.poll(() => file('proxy/state.json')).toBeNull();
+  await expect.poll(() => file(`proxy/state-${process.pid}.json`)).toBeNull();
+});
+
+test('of several windows each looks after its own phones, and after those of one that has ended', async () => {
+  tools.connect('B2');
+  tools.write('proxy-A1', 'company:8080');
+  const { port, close } = await anyPort();
+  const first = open({ pid: process.ppid, port, checkMs: 1e9 });
+  await first.point(['A1'], 9090);
+  const ran: string[] = [];
+  const run: RunProgram = (program, args, limitMs) => {
+    ran.push(args.join(' '));
+    return runProgram(program, args, limitMs);
+  };
+  const second = open({ run, port: 4002 });
+  await second.putAllBack();
+  await second.point(['B2'], 9191);
+  const looks = () => ran.filter((command) => command === '-s B2 reverse --list').length;
+  await expect.poll(looks).toBeGreaterThan(3);
+  expect(ran.filter((command) => command.includes('A1'))).toEqual([]);
+  expect(file('proxy-A1')).toBe('127.0.0.1:9090');
+
+  // Both lead it, then the first is killed.
+  await second.point(['A1', 'B2'], 9191);
+  expect(file('proxy-A1')).toBe('127.0.0.1:9191');
+  await close();
+  const left = `proxy/state-${process.ppid}.json`;
+  tools.write(left, JSON.stringify({ ...JSON.parse(file(left)!), by: null }));
+  await expect.poll(() => file(left)).toBeNull();
+  await second.putAllBack();
+  expect([file('proxy-A1'), file('proxy-B2'), file(`proxy/state-${process.pid}.json`)]).toEqual([
+    'company:8080',
+    ':0',
+    null,
+  ]);
 });
 
 test('a phone that forgot its ports is led here again, and a setting that somebody made stays', async () => {
@@ -123,7 +159,7 @@ test('a phone that did not answer is led here once it does, and is put back like
   rmSync(join(tools.folder, 'silent-A1'));
   await expect.poll(() => routes.targets[0]).toMatchObject({ trust: 'manual', clientId: 'A1' });
   await routes.putAllBack();
-  expect([file('proxy-A1'), file('proxy-B2'), file('proxy/state.json')]).toEqual([':0', ':0', null]);
+  expect([file('proxy-A1'), file('proxy-B2'), file(`proxy/state-${process.pid}.json`)]).toEqual([':0', ':0', null]);
 });
 
 test('quitting puts a phone back while another one still holds up the start', async () => {
@@ -155,7 +191,9 @@ test('a phone that is away says so, and what it is owed is told until it is back
   // Its SDK was moved meanwhile.
   renameSync(join(tools.folder, 'sdk'), join(tools.folder, 'new-sdk'));
   tools.connect('A1');
-  await expect.poll(() => [file('proxy-A1'), file('proxy/state.json'), routes.trouble]).toEqual([':0', null, null]);
+  await expect
+    .poll(() => [file('proxy-A1'), file(`proxy/state-${process.pid}.json`), routes.trouble])
+    .toEqual([':0', null, null]);
 });
 
 test('a phone that is let go while it is looked at is not forgotten', async () => {
@@ -171,7 +209,7 @@ test('a phone that is let go while it is looked at is not forgotten', async () =
   await routes.putAllBack();
   look!();
   tools.connect('A1');
-  await expect.poll(() => [file('proxy-A1'), file('proxy/state.json')]).toEqual([':0', null]);
+  await expect.poll(() => [file('proxy-A1'), file(`proxy/state-${process.pid}.json`)]).toEqual([':0', null]);
 });
 
 test.each(['first', 'last'])('of two programs that lead one phone, the one that came first stops %s', async (order) => {
@@ -188,7 +226,7 @@ test.each(['first', 'last'])('of two programs that lead one phone, the one that 
     () => itsTurns.next(() => other.putAllBack()).then(second.close),
   ];
   for (const end of order === 'first' ? ends : ends.reverse()) await end();
-  await expect.poll(() => [file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
+  await expect.poll(() => [file('proxy-A1'), file(`proxy/state-${process.pid}.json`)]).toEqual(['company:8080', null]);
 });
 
 test('a phone whose Tarvik died has its own proxy back, though another one led it meanwhile', async () => {
@@ -201,7 +239,7 @@ test('a phone whose Tarvik died has its own proxy back, though another one led i
   await other.putAllBack();
   expect(file('proxy-A1')).toBe(':0');
   await open().putAllBack();
-  expect([file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
+  expect([file('proxy-A1'), file(`proxy/state-${process.pid}.json`)]).toEqual(['company:8080', null]);
 });
 
 test('an emulator that was closed is put back when it runs again, whatever serial it then has', async () => {
@@ -217,7 +255,7 @@ test('an emulator that was closed is put back when it runs again, whatever seria
   expect([kept, file('proxy-emulator-5554'), routes.trouble]).toEqual(['127.0.0.1:9090', 'null', null]);
   tools.write('proxy-emulator-5556', kept);
   tools.connect('emulator-5556', { avd: 'Tablet' });
-  await expect.poll(() => [file('proxy-emulator-5556'), file('proxy/state.json')]).toEqual([':0', null]);
+  await expect.poll(() => [file('proxy-emulator-5556'), file(`proxy/state-${process.pid}.json`)]).toEqual([':0', null]);
 });
 
 test('a certificate is installed where that can be done, else by the person, and noticed', async () => {
@@ -313,11 +351,11 @@ test('each network service of the Mac gets its own settings back, also where ano
   await routes.point(['sim-1'], 9091);
   mac.services.unshift('USB');
   await routes.putAllBack();
-  expect([mac.settings.get('Wi-Fi web'), mac.settings.get('USB web')![0], file('proxy/state.json')]).toEqual([
-    ['on', 'home', '3128'],
-    'off',
-    null,
-  ]);
+  expect([
+    mac.settings.get('Wi-Fi web'),
+    mac.settings.get('USB web')![0],
+    file(`proxy/state-${process.pid}.json`),
+  ]).toEqual([['on', 'home', '3128'], 'off', null]);
 
   await routes.point(['sim-1'], 9090);
   const run = mac.run;
@@ -327,7 +365,7 @@ test('each network service of the Mac gets its own settings back, also where ano
   await declining.putAllBack();
   expect(declining.trouble).toMatch(/for USB and Wi-Fi: no internet/);
   await routes.putAllBack();
-  expect(file('proxy/state.json')).toBeNull();
+  expect(file(`proxy/state-${process.pid}.json`)).toBeNull();
 });
 
 test('a VPN that carries everything is led here too, unless it has a proxy of its own', async () => {
