@@ -128,6 +128,26 @@ test('agents reach the window that is nearest, whichever came first, and the oth
   await expect.poll(answering).toEqual(['third', 'third', 'third']);
 });
 
+test('a window that hangs holds up no agents but its own', async () => {
+  const socketPath = join(folder(), 'mcp.sock');
+  const [place, other] = [folder(), folder()];
+  const open = (name: string, nearness: McpBridgeOptions['nearness']) => {
+    const bridge = new McpBridge({ socketPath, version: '1', call: async () => toolText(name), nearness });
+    onTestFinished(() => bridge.stop());
+    return bridge;
+  };
+  await open('first', async ({ cwd }) => (cwd === place ? 1 : 0)).start();
+  const asked: string[] = [];
+  void open('hanging', ({ cwd }) => new Promise(() => asked.push(cwd))).follow();
+  const reached = async (cwd: string) => {
+    const { ask, input } = agent(socketPath, cwd);
+    onTestFinished(() => void input.end());
+    return (await ask(tool(1, 'run_app'))).result.content[0].text;
+  };
+  await expect.poll(async () => (await reached(place)) && asked.length, { timeout: 10_000 }).toBeGreaterThan(0);
+  expect(await Promise.all([place, other].map(reached))).toEqual(['first', 'hanging']);
+});
+
 test('what an agent waits for is taken back with its turn, and stays when it has only waited for long', async () => {
   const socketPath = join(folder(), 'mcp.sock');
   const calls: string[] = [];
