@@ -169,9 +169,11 @@ export class Docks {
     this.panelZoom = zoom;
   }
 
-  /** Hides the tool window that the developer looks at: the one used last, else another that is open. */
+  /** Hides the tool window that the developer looks at: where the keyboard is, else the one used last, else another. */
   hideActiveToolWindow(): void {
-    const last = this.lastToolArea;
+    const open = [this.leftView, this.rightView, this.sections.bottomView].filter((view) => this.isOpen(view));
+    const here = open.find((view) => view === this.keyboard.at);
+    const last = here ? TOOL_WINDOWS[here].side : this.lastToolArea;
     if (last === 'bottom' && this.sections.panelVisible) return this.closePanel();
     const sides: DockSide[] = last === 'left' ? ['left', 'right'] : ['right', 'left'];
     const side = (last === 'bottom' ? sides.slice(0, 1) : sides).find((candidate) => this.dockVisible(candidate));

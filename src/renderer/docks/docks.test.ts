@@ -12,6 +12,7 @@ function look(app: AppState): string {
 
 const press = (view: Parameters<Docks['toggle']>[0]) => (app: AppState) => app.docks.toggle(view);
 const zoom = (size: Parameters<Docks['setPanelZoom']>[0]) => (app: AppState) => app.docks.setPanelZoom(size);
+const at = (view: string) => (app: AppState) => (app.keyboard.at = view);
 const hide = (app: AppState) => app.docks.hideActiveToolWindow();
 
 test.each<[string, ((app: AppState) => unknown)[], string]>([
@@ -26,6 +27,7 @@ test.each<[string, ((app: AppState) => unknown)[], string]>([
   ['and is never hidden by that', [press('run'), zoom('full'), press('worktrees')], 'worktrees - run:center'],
   ['hide: the panel used last', [press('files'), press('run'), hide], 'worktrees files -'],
   ['hide: the dock used last', [press('run'), press('files'), hide], 'worktrees - run:split'],
+  ['hide: where the keyboard is', [press('files'), press('run'), at('files'), hide], 'worktrees - run:split'],
   ['hide: then the other dock', [press('files'), hide, hide], '- - -'],
   ['hide: after the panel only the right dock', [press('files'), press('run'), hide, hide, hide], 'worktrees - -'],
   ['an agent brings its view up', [press('git'), (app) => app.docks.showForAgent('run')], 'worktrees - run:split'],

@@ -212,6 +212,10 @@ test('the keys walk through the tree as it is unfolded', async () => {
   app.tree.selectedPath = at('src');
   app.tree.collapseSelection();
   expect([...app.tree.expanded.keys()]).toEqual([ROOT]);
+  app.tree.selectedPath = null;
+  app.tree.expanded = new Map([...app.tree.expanded, [at('src'), []]]);
+  await app.tree.activateSelection();
+  expect([chosen(), app.tree.isExpanded(at('src'))]).toEqual(['src', false]);
 });
 
 test.each([

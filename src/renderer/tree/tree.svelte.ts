@@ -125,7 +125,9 @@ export class Tree {
     return name === '' ? undefined : inTurn.find((row) => row.name.toLowerCase().startsWith(name));
   }
 
+  /** With nothing chosen the first row is meant, which wears the ring. */
   async activateSelection(): Promise<void> {
+    if (this.selectedPath === null) this.moveToEnd(false);
     if (this.selectedPath === null) return;
     if (this.selectedRow?.isDirectory) await this.toggleDirectory(this.selectedPath);
     else await this.documents.openFile(this.selectedPath);
@@ -137,7 +139,7 @@ export class Tree {
     await this.documents.showFile(this.selectedPath);
   }
 
-  /** With nothing chosen the first row is meant, which wears the ring. */
+  /** Of the first row, too, with nothing chosen. */
   async expandSelection(): Promise<void> {
     if (!this.selectedRow) this.moveToEnd(false);
     const row = this.selectedRow;
