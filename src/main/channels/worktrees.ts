@@ -74,6 +74,7 @@ export function worktreeHandlers(root: Root): Handlers<typeof declared> {
       const path = absolutePath(folder);
       return path === null ? null : native().gitWorktreeRecord(path);
     },
+    renamed: (folder: unknown) => folders.renamed(folder),
     async suggestName(request) {
       return worktreeNamer.suggest(request, async () => {
         const git = await gitOf(this);

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -118,4 +118,14 @@ test('git stays in the folder that is named, and answers only for those that wer
   expect(await (await folders.git(at('harbor-topic'))).gitStatus()).toMatchObject({ branch: 'topic' });
   expect(await (await folders.git()).gitStatus()).toMatchObject({ root: at('plain') });
   for (const folder of [at('harbor/src'), base, '/', 7, {}]) await expect(folders.git(folder)).rejects.toThrow();
+});
+
+test('a checkout whose folder was renamed is found beside its old place', async () => {
+  git(at('harbor'), 'worktree', 'add', '-q', '-b', 'topic', at('harbor-topic'));
+  for (const folder of ['harbor/src', 'plain', 'harbor-topic']) await opener.open(at(folder));
+  expect(folders.renamed(at('harbor/src'))).toBeNull();
+  for (const folder of ['harbor', 'plain', 'harbor-topic']) renameSync(at(folder), at(`${folder} 2`));
+  mkdirSync(at('harbor'));
+  const found = ['harbor/src', 'plain', 'harbor-topic', 'harbor'].map((folder) => folders.renamed(at(folder)));
+  expect(found).toEqual([[at('harbor'), at('harbor 2')], null, null, null]);
 });

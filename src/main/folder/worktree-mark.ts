@@ -56,6 +56,11 @@ export function renamedPath(here: CheckoutMark | null, path: string, mark: Check
   return now ? movedPath(path, mark.top, now.top) : path;
 }
 
+/** Where a checkout stands whose folder was renamed; null while it is where it was, and once it is gone. */
+export function renamedTo(mark: CheckoutMark): string | null {
+  return checkoutAround(mark.top)?.id === mark.id ? null : (besideOldPlace(mark)?.top ?? null);
+}
+
 function besideOldPlace({ top, id }: CheckoutMark): CheckoutMark | null {
   const folder = dirname(top);
   try {

@@ -313,8 +313,14 @@ export class Moves {
     return this.#goHome(root, here);
   }
 
-  /** Back to the repository, or to where the window was. */
+  /** After a repository whose folder was renamed; else back to the repository, or to where the window was. */
   async #goHome(root: string, here: Place): Promise<boolean> {
+    const renamed = await tarvik.worktrees.renamed(root).catch(() => null);
+    if (root !== this.folder.workspace?.rootPath) return true;
+    if (renamed) {
+      this.worktrees.followRename(...renamed);
+      return true;
+    }
     const projects = this.worktrees.openProjects.map(({ path }) => path);
     for (const place of new Set([this.folder.workspace?.repository, this.#cameFrom, ...projects])) {
       if (root !== this.folder.workspace?.rootPath) break;

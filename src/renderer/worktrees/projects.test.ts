@@ -311,6 +311,37 @@ describe('several projects', () => {
     expect(app.terminals.terminalLabel('agent')).toBe('login');
   });
 
+  test('the window goes with a project whose folder somebody renames', async () => {
+    let place = '/code/a';
+    const answers = {
+      openFolder: async (folder: string) => ({ ...opened(folder), repository: folder }),
+      fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: path === place })),
+      worktrees: {
+        list: async () => (app.folder.workspace?.rootPath === place ? [{ path: place, name: 'main', main: true }] : []),
+        renamed: async (folder: string) => [folder, place],
+      },
+      github: { branchPulls: async () => ({ error: 'offline' }) },
+    };
+    const app = newApp(answers);
+    app.sections.placeInSection('/code/a', file('/code/a/typed'));
+    const typed = { kind: 'file', content: 'text', baseline: '', dirty: true };
+    app.documents.tabs = [{ ...typed, id: '/code/a/typed', path: '/code/a/typed' } as never];
+    await app.moves.openFolder('/code/a');
+    // It may have been opened by the new name before.
+    app.worktrees.setOpenProjects([
+      ...app.worktrees.openProjects,
+      { ...app.worktrees.openProjects[0]!, path: '/code/b' },
+    ]);
+    place = '/code/b';
+    await app.worktrees.refreshWorktrees();
+    await expect.poll(() => app.notice.statusMessage).toBe('a was moved. You are in /code/b now.');
+    expect([app.folder.workspace?.rootPath, tabs(app, '/code/b')]).toEqual(['/code/b', ['/code/b/typed']]);
+    expect(app.documents.documentOf('/code/b/typed')?.content).toBe('text');
+    expect(app.worktrees.openProjects.map(({ path, repository }) => [path, repository])).toEqual([
+      ['/code/b', '/code/b'],
+    ]);
+  });
+
   test('a worktree that was out of sight has its shells back, and nobody is told that it is gone', async () => {
     const main = { path: '/code/a', name: 'main', branch: 'main', main: true };
     let rows: object[] = [];

@@ -2,7 +2,7 @@
 import type { TerminalSession } from '../../shared/terminals.ts';
 import type { BranchPull, GitHubRepo } from '../../shared/github.ts';
 import type { FoundRepository, WorktreeConfig, WorktreeRow } from '../../shared/worktrees.ts';
-import { inside } from '../../shared/paths.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -325,11 +325,7 @@ export class Worktrees {
     for (const one of gone) this.displaced.tell(one);
     for (const folder of taken) this.#makeRoom(folder);
     for (const folder of anew) keepAgain(folder);
-    for (const one of steps) {
-      this.sections.moveRoots(one.from, one.to);
-      this.arrangement.move(one.from, one.to);
-      this.displaced.tell(one);
-    }
+    for (const one of steps) this.#displace(one);
     for (const one of back) this.returned.tell(one);
     if (gone.length + moved.length > 0) this.settled.tell(moved);
     if (taken.length + moved.length === 0) return;
@@ -340,6 +336,30 @@ export class Worktrees {
       () => this.refreshWorktrees(),
       () => {},
     );
+  }
+
+  /** A repository's own folder was renamed, of which git keeps no record. */
+  followRename(from: string, to: string): void {
+    const now = (path: string) => movedPath(path, from, to);
+    const moved = (rows: WorktreeRow[]) => rows.map((row) => ({ ...row, path: now(row.path) }));
+    this.rows = moved(this.rows);
+    this.otherRows = new Map([...this.otherRows].map(([path, rows]) => [now(path), moved(rows)]));
+    const list = this.openProjects.map((entry) => {
+      const { path, repository } = entry;
+      return { ...entry, path: now(path), repository: repository && now(repository) };
+    });
+    // It may have been opened by its new name already.
+    this.setOpenProjects(list.filter(({ path }, at) => list.findIndex((other) => other.path === path) === at));
+    const one = { record: '', from, to, isGone: false };
+    this.#displace(one);
+    this.settled.tell([one]);
+    void tarvik.worktrees.follow([[from, to]]).catch(() => {});
+  }
+
+  #displace(one: Displaced): void {
+    this.sections.moveRoots(one.from, one.to);
+    this.arrangement.move(one.from, one.to);
+    this.displaced.tell(one);
   }
 
   #remember(repository: string, places: Places): void {
