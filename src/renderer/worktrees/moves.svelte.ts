@@ -263,11 +263,18 @@ export class Moves {
         record === undefined ? undefined : tarvik.worktrees.recordAt(root).catch(() => record),
       ]);
       if (there !== record) await this.worktrees.readAll();
-      if (goal.now !== root) continue;
+      if (goal.now !== root || (!opened && (await this.#followRename(root)))) continue;
       if (opened) Object.assign(goal, placeAt(opened.rootPath));
       return opened;
     }
     return null;
+  }
+
+  /** Answers whether the project's own folder was renamed: what belongs there is known by its new name then. */
+  async #followRename(root: string): Promise<boolean> {
+    const renamed = await tarvik.worktrees.renamed(root).catch(() => null);
+    if (renamed) this.worktrees.followRename(...renamed);
+    return renamed !== null;
   }
 
   /** To the checkout, or the project without any, that holds a folder. */
@@ -315,12 +322,7 @@ export class Moves {
 
   /** After a repository whose folder was renamed; else back to the repository, or to where the window was. */
   async #goHome(root: string, here: Place): Promise<boolean> {
-    const renamed = await tarvik.worktrees.renamed(root).catch(() => null);
-    if (root !== this.folder.workspace?.rootPath) return true;
-    if (renamed) {
-      this.worktrees.followRename(...renamed);
-      return true;
-    }
+    if (await this.#followRename(root)) return true;
     const projects = this.worktrees.openProjects.map(({ path }) => path);
     for (const place of new Set([this.folder.workspace?.repository, this.#cameFrom, ...projects])) {
       if (root !== this.folder.workspace?.rootPath) break;
