@@ -37,9 +37,15 @@ test('a request copied as cURL is the same one when a shell runs it', async () =
     ['POST', '/jobs', '', `{"who":"O'Brien",\n"file":"@/etc/passwd"}`],
     ['GET', '/search', 'x', '{"query":{}}'],
     ['POST', '/form', 'x', `--b\r\nContent-Disposition: form-data; name="it's"\r\n\r\n\\n!\r\n--b--\r\n`],
+    ['POST', '/log', 'x', `\x1b[31mit's red\x1b[0m\x03\x7f1\t.`],
     ['HEAD', '/boats', 'x', null],
     ['DELETE', '/boats/1', 'x', null],
   ];
+  // As it is when a terminal has pasted it.
+  const pasted = (code: string) => code.replace(/\r\n?/g, '\n').replace(/[\0-\x08\x0b-\x1f\x7f]/g, '');
+  const env = { ...process.env, no_proxy: '*' };
+  const run = (detail: FlowDetail) =>
+    promisify(execFile)('bash', ['-c', `${pasted(curlOf(detail))} --max-time 20`], { cwd: folder, env });
   for (const [method, path, note, body] of requests) {
     const headers: HeaderPair[] = [
       ['Host', 'elsewhere.example'],
@@ -48,12 +54,14 @@ test('a request copied as cURL is the same one when a shell runs it', async () =
       ['X-Note', note],
     ];
     const detail = { summary: { method, url: base + path }, request: { headers, text: body } } as FlowDetail;
-    const env = { ...process.env, no_proxy: '*' };
-    // As it is when a terminal has pasted it.
-    const pasted = curlOf(detail).replace(/\r\n?/g, '\n');
-    await promisify(execFile)('bash', ['-c', `${pasted} --max-time 20`], { cwd: folder, env });
+    await run(detail);
     expect(heard).toEqual([method, path, note, body ?? '']);
   }
+
+  // In a stranger's file an address may be an option, and the body what that reads.
+  const request = { headers: [], text: `\n\nurl="${base}"\noutput="written"\n` };
+  await expect(run({ summary: { method: 'POST', url: '-K/proc/self/cmdline' }, request } as never)).rejects.toThrow();
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test('a request is found by a word of its answer, read, sent again and taken off the list', async () => {

@@ -25,8 +25,14 @@ const escaped = (text: string, signs: RegExp) =>
 /** Pasted into a terminal or an editor, a carriage return is lost: without it no server can tell a form's parts apart. */
 const isLostOnTheWay = (text: string) => text.includes('\r');
 
+/** Terminals leave out of what is pasted whatever could be a command to them. */
+const COMMANDS = /[\x01-\x08\x0b\x0c\x0e-\x1f\x7f]/g;
+const inHex = (sign: string) => `\\x${sign.charCodeAt(0).toString(16).padStart(2, '0')}`;
+
 const inShell = (text: string) =>
-  isLostOnTheWay(text) ? `$'${escaped(text, /[\\']/g)}'` : `'${text.replaceAll("'", `'\\''`)}'`;
+  isLostOnTheWay(text) || text.search(COMMANDS) >= 0
+    ? `$'${escaped(text, /[\\']/g).replace(COMMANDS, inHex)}'`
+    : `'${text.replaceAll("'", `'\\''`)}'`;
 /** Only letters can be no command of their own. */
 const asWord = (text: string) => (/^[A-Za-z]+$/.test(text) ? text : inShell(text));
 
@@ -40,6 +46,8 @@ export function curlOf(detail: FlowDetail): string {
   else if (method !== 'GET' || text) words.push('-X', asWord(method));
   // Else brackets and braces in the address stand for several.
   if (/[[\]{}]/.test(url)) words.push('--globoff');
+  // An imported file may name anything there, and curl would take it for an option: one that writes files, too.
+  if (url.startsWith('-')) words.push('--url');
   words.push(inShell(url));
   for (const [name, value] of sentHeaders(detail)) {
     // Without a value "Name:" takes the header out; this sends it empty.
