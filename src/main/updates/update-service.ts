@@ -192,8 +192,18 @@ export class UpdateService {
     const [id, nextId] = await Promise.all([running, next].map((each) => bundleValue(mac, each, 'CFBundleIdentifier')));
     if (id !== nextId) throw new Error('The download is a different app.');
     const [team, nextTeam] = await Promise.all([running, next].map((each) => this.#teamOf(each)));
-    if (team && team !== nextTeam) throw new Error('The download is not signed by the same developer.');
+    if (team && !(team === nextTeam && (await this.#isSignedBy(team, next))))
+      throw new Error('The download is not signed by the same developer.');
     return next;
+  }
+
+  /** Whoever signs may write any team there: only a certificate from Apple shows that it is theirs. */
+  #isSignedBy(team: string, bundle: string): Promise<boolean> {
+    const requirement = `-R=anchor apple generic and certificate leaf[subject.OU] = "${team}"`;
+    return this.options.mac.run('/usr/bin/codesign', ['--verify', requirement, bundle]).then(
+      () => true,
+      () => false,
+    );
   }
 
   async #teamOf(bundle: string): Promise<string | undefined> {

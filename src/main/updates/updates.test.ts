@@ -50,6 +50,7 @@ let app: string;
 let answers: Record<string, { status?: number; body: string | Buffer }>;
 let signed: boolean;
 let team: string;
+let certified: string;
 const signals: string[] = [];
 const server = createServer((request, response) => {
   const { status = 200, body } = answers[request.url!.split('?')[0]!] ?? { status: 404, body: '' };
@@ -65,7 +66,10 @@ const mac = (): Mac => ({
   execPath: join(app, 'Contents/MacOS/tarvik'),
   async run(program, args) {
     const name = basename(program);
-    if (name === 'codesign' && args[0] === '--verify' && !signed) throw new Error('invalid signature');
+    const verifies = name === 'codesign' && args[0] === '--verify';
+    if (verifies && !signed) throw new Error('invalid signature');
+    if (verifies && args[1]!.startsWith('-R=anchor apple generic') && !args[1]!.endsWith(`[subject.OU] = "${certified}"`))
+      throw new Error('test-requirement: code failed to satisfy specified code requirement(s)');
     if (name === 'codesign') return { stdout: '', stderr: `TeamIdentifier=${args[1] === app ? 'US' : team}\n` };
     if (name === 'PlistBuddy')
       return {
@@ -108,7 +112,7 @@ beforeEach(() => {
   keepPrivatelyIn(join(root, 'private'));
   app = join(root, 'Tarvik.app');
   makeApp(app, 'tarvik', '1.0.0');
-  [answers, signed, team] = [{}, true, 'US'];
+  [answers, signed, team, certified] = [{}, true, 'US', 'US'];
 });
 
 test.each([
@@ -122,6 +126,11 @@ test.each([
   ['two programs', () => offer('Tarvik.app Other.app'), 'The download does not contain the app.'],
   ['a forged program', () => ((signed = false), offer('Tarvik.app')), 'The downloaded app failed its signature check.'],
   ['another maker', () => ((team = 'THEM'), offer('Tarvik.app')), 'The download is not signed by the same developer.'],
+  [
+    'somebody who only says to be the maker',
+    () => ((certified = 'THEM'), offer('Tarvik.app')),
+    'The download is not signed by the same developer.',
+  ],
 ])('%s changes nothing', async (_, prepare, reason) => {
   prepare();
   const { service } = open();
