@@ -72,12 +72,17 @@ export function inputHolds(lines: readonly string[], message: string): boolean {
   return (isWholeLine || typed.length >= TELLING_LENGTH) && start.startsWith(typed);
 }
 
+const wordsIn = (text: string) => text.replace(/\r\n?/g, '\n').replace(CONTROL, '').trim();
+
+/** Whether an agent takes a text for the name of something that it then does: commands of the shell may be part of that. */
+export const namesCommand = (text: string): boolean => wordsIn(text).startsWith('/');
+
 /**
  * What to write so that a text stands in the agent's input row; `ENTER` sends it.
  * @param asWords a "!" at its start begins no command of the shell
  */
 export function agentInputKeys(text: string, asWords = false): string {
-  const words = text.replace(/\r\n?/g, '\n').replace(CONTROL, '').trim();
+  const words = wordsIn(text);
   const typed = asWords && words.startsWith('!') ? ` ${words}` : words;
   // A line break by itself would send what stands before it, and a tab completes it.
   return /[\n\t]/.test(typed) ? `\x1b[200~${typed}\x1b[201~` : typed;

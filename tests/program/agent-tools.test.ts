@@ -169,6 +169,14 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
       effort: 'high',
     });
 
+  // A question would show the name of a command, and not what its files run.
+  const about = { branch: 'tidy', worktree: 'main', reason: 'It is separate.' };
+  for (const commanded of [
+    call('new_worktree', { ...about, prompt: ' \x07/tidy' }),
+    call('open_worktree', { ...about, message: '/tidy all' }),
+  ])
+    expect(await commanded).toMatchObject({ failed: true, text: expect.stringContaining('Begin with words.') });
+
   // Somebody types while the question is on its way.
   await page.locator('.tab').first().click();
   const typing = (async () => {

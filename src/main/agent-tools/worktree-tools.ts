@@ -4,6 +4,7 @@
  */
 import { basename, isAbsolute, resolve } from 'node:path';
 import type { AgentProject, AgentState, AgentWorktree } from '../../shared/agent-worktrees.ts';
+import { namesCommand } from '../../shared/agent-input.ts';
 import { agentById } from '../../shared/agents.ts';
 import { branchProblem } from '../../shared/branch-names.ts';
 import { stringArg, toolText } from '../../shared/mcp/protocol.ts';
@@ -25,6 +26,9 @@ type Found = { project: AgentProject; worktree: AgentWorktree };
 const DECLINED = 'The developer said no. Carry on where you are, and do not suggest it again unless they ask.';
 const NO_WINDOW = 'Tarvik has no window open.';
 const NO_REASON = 'Pass reason: one sentence the developer reads before agreeing.';
+/** Its files may run commands unasked, and whoever agrees to its name has not read them. */
+const NO_COMMANDS =
+  'What begins with "/" is a command to the agent there, and the developer would not see what that does. Begin with words.';
 const GUIDE =
   "To move the developer to another worktree, or hand the agent there a message, call open_worktree. To carry a separate piece of work on in a new worktree, on a model and effort of the developer's choice, call new_worktree. Both ask the developer first.";
 
@@ -46,6 +50,7 @@ export function worktreeTools({
       const message = stringArg(args, 'message');
       if (wanted === undefined) return refuse('Pass worktree: its name, branch or path from list_worktrees.');
       if (reason === undefined) return refuse(NO_REASON);
+      if (message !== undefined && namesCommand(message)) return refuse(NO_COMMANDS);
       const asked = agentArg(args);
       if ('error' in asked) return refuse(asked.error);
       const { agent } = asked;
@@ -97,6 +102,7 @@ export function worktreeTools({
       if (prompt === undefined) {
         return refuse('Pass prompt: what the agent in the new worktree should do, with what it needs to know.');
       }
+      if (namesCommand(prompt)) return refuse(NO_COMMANDS);
       const asked = agentArg(args);
       if ('error' in asked) return refuse(asked.error);
       const read = readLaunch(asked.agent, stringArg(args, 'model'), stringArg(args, 'effort'));
