@@ -40,6 +40,11 @@ test.each([
   ['git push -u origin HEAD:main', 'git push -u origin HEAD:main'],
   ['psql postgres://ada:hunter2@localhost/harbor', null],
   ['git clone https://ghp_word@example.test/a.git', null],
+  [`echo ghp_${'a1'.repeat(18)} | gh auth login --with-token`, null],
+  ['npm config set //registry.example.test/:_authToken word', null],
+  ['aws configure set aws_secret_access_key wJalr', null],
+  [`curl -H "X-Auth: sk-proj-${'a1'.repeat(18)}" localhost`, null],
+  ['npm_config_update_notifier=false npm test', 'npm_config_update_notifier=false npm test'],
   ['git clone ssh://git@example.test/a.git', 'git clone ssh://git@example.test/a.git'],
   ['sort --key=2 passengers.txt', 'sort --key=2 passengers.txt'],
 ])('of %j it keeps %j', (line, kept) => expect(keptCommand(line)).toBe(kept));

@@ -29,7 +29,11 @@ const SECRET = new RegExp(
     // Given by name, in a variable, an option or a header: SECRET_ACCESS_KEY=…, --password …
     String.raw`${NAMES}(?:_\w+)*\s*[=:]`,
     String.raw`\s-[\w-]*${NAMES}(?:[_-](?:access|key|value))*\s+[^\s-]`,
+    String.raw`_(?:auth)?${NAMES}(?:_\w+)*\s+[^\s-]`,
     String.raw`authorization:|bearer\s+\S`,
+    // Known by how it begins, wherever it stands: of GitHub, GitLab, npm, Stripe, models, Slack, AWS and Google.
+    String.raw`\b(?:(?:gh[pousr]|npm)_[a-z\d]{30}|github_pat_\w{20}|(?:glpat|sk)-[\w-]{20}|[rs]k_(?:live|test)_\w|xox[a-z]-\w)`,
+    String.raw`\b(?:AKIA[A-Z\d]{16}|AIza[\w-]{30}|eyJ[\w-]{10,}\.eyJ)`,
     // As an option of one letter.
     String.raw`\s-p\S|\b(?:sshpass|login)\b.*\s-p\s`,
     // Together with a name, which a pair of numbers is not: curl -u name:word, https://name:word@host
