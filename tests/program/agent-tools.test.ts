@@ -165,6 +165,7 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
       prompt: '!touch trap',
       // git takes whatever is written in there.
       start_point: `HEAD@{now. ${'\n'.repeat(50)}}`,
+      label: 'fix/login',
       model: 'opus',
       effort: 'high',
     });
@@ -190,7 +191,13 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   await box.getByText('suggests carrying on in a new worktree').waitFor();
   await box.getByText('Claude Code on opus, high effort starts there with').waitFor();
   const seen = await box.locator('body').innerText();
-  for (const part of [/It is separate\./, /New branch fix\/login/, /from HEAD@\{now\. ↵ × 50/, /^!touch trap$/m]) {
+  for (const part of [
+    /It is separate\./,
+    /New branch fix\/login/,
+    /from HEAD@\{now\. ↵ × 50/,
+    /shown as fix\/login/,
+    /^!touch trap$/m,
+  ]) {
     expect(seen).toMatch(part);
   }
   expect(existsSync(`${project.root}-worktrees`)).toBe(false);

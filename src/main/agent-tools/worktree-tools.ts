@@ -137,6 +137,8 @@ export function worktreeTools({
             ...unseenProject(project),
             { label: 'New branch', name: branch },
             ...(startPoint === undefined ? [] : [{ label: 'from', name: startPoint }]),
+            // One could be called as another branch is.
+            ...(label === undefined ? [] : [{ label: 'shown as', name: label }]),
             { label: `${capital(words)} starts there with`, text: prompt },
           ],
           yes: 'Create Worktree',

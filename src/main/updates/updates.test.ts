@@ -68,7 +68,11 @@ const mac = (): Mac => ({
     const name = basename(program);
     const verifies = name === 'codesign' && args[0] === '--verify';
     if (verifies && !signed) throw new Error('invalid signature');
-    if (verifies && args[1]!.startsWith('-R=anchor apple generic') && !args[1]!.endsWith(`[subject.OU] = "${certified}"`))
+    if (
+      verifies &&
+      args[1]!.startsWith('-R=anchor apple generic') &&
+      !args[1]!.endsWith(`[subject.OU] = "${certified}"`)
+    )
       throw new Error('test-requirement: code failed to satisfy specified code requirement(s)');
     if (name === 'codesign') return { stdout: '', stderr: `TeamIdentifier=${args[1] === app ? 'US' : team}\n` };
     if (name === 'PlistBuddy')
