@@ -207,6 +207,7 @@ export async function serve(files, args) {
         };
       },
       async run(command, { output = '', error = false, asks = false }) {
+        const outside = /\s(\/\S+)/.exec(command)?.[1];
         const item = start({ type: 'commandExecution', id: randomUUID(), command, status: 'inProgress' });
         const may =
           !asks ||
@@ -214,6 +215,8 @@ export async function serve(files, args) {
           (await mayGoOn('commandExecution', {
             ...{ itemId: item.id, kind: 'command', command, cwd: conversation.cwd },
             reason: 'It changes files.',
+            // It may want more than the sandbox gives it.
+            additionalPermissions: outside ? { network: null, fileSystem: { read: null, write: [outside] } } : null,
           }));
         const status = may && !error ? 'completed' : may ? 'failed' : 'declined';
         complete({ ...item, status, ...(may && { aggregatedOutput: output, exitCode: Number(error) }) });

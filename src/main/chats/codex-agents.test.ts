@@ -106,9 +106,11 @@ test('one server carries the conversations of all chats, and the next one goes o
 test('it asks before it changes anything, and each answer reaches it once', async () => {
   const { agents, openChat } = begin();
   const chat = openChat();
-  await chat.send('ask rm -r out | Gone\nwrite a.txt,b.txt 10\nwrite c.txt 10\nstrange');
+  await chat.send('ask rm -r /out | Gone\nwrite a.txt,b.txt 10\nwrite c.txt 10\nstrange');
   const [command] = await chat.until('permission');
-  expect(command).toMatchObject({ tool: 'Bash', input: { command: 'rm -r out' }, acceptEdits: false });
+  const additionalPermissions = { fileSystem: { write: ['/out'] } };
+  const input = { command: 'rm -r /out', additionalPermissions };
+  expect(command).toMatchObject({ tool: 'Bash', input, acceptEdits: false });
   agents.answer(chat.id, 'nobody asked', { allow: true });
   agents.answer(chat.id, command!.request, { allow: false });
   agents.answer(chat.id, command!.request, { allow: true });

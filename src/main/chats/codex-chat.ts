@@ -361,12 +361,10 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   #askedBy(method: string, params: Fields): Asked | null {
     switch (method) {
       case 'item/commandExecution/requestApproval': {
-        const { cwd, networkApprovalContext: network } = params;
+        const { cwd, networkApprovalContext: network, additionalPermissions } = params;
         const command = textIn(params['command']) ?? '';
-        return {
-          tool: 'Bash',
-          input: { command, ...(cwd !== this.#folder && { cwd }), ...(network ? { network } : {}) },
-        };
+        const reach = { ...(network ? { network } : {}), ...(additionalPermissions ? { additionalPermissions } : {}) };
+        return { tool: 'Bash', input: { command, ...(cwd !== this.#folder && { cwd }), ...reach } };
       }
       case 'item/fileChange/requestApproval': {
         const changes = this.#changes.get(textIn(params['itemId']) ?? '') ?? [];
