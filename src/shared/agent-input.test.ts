@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agentAwaitsInput, agentInputKeys, unsentKeys, fieldHolds, inputHolds } from './agent-input.ts';
+import { agentAwaitsInput, agentInputKeys, namesCommand, unsentKeys, fieldHolds, inputHolds } from './agent-input.ts';
 
 const BOX = ['⏺ Done', '╭────╮', '│ ❯  │', '╰────╯', '  ? for shortcuts'];
 const typed = (text: string) => BOX.map((row) => row.replace('❯  ', `❯ ${text} `));
@@ -45,6 +45,13 @@ test.each([
   ['two\r\nlines\r', '\x1b[200~two\nlines\x1b[201~'],
   ['\x1b[Aup\x03\tgo', '\x1b[200~[Aup\tgo\x1b[201~'],
 ])('%j is typed as %j', (text, keys) => expect(agentInputKeys(text)).toBe(keys));
+
+test.each([
+  [' \x07/tidy', true],
+  ['/team:tidy all\nof it', true],
+  ['/src/app.ts crashes', false],
+  ['Use /tidy', false],
+])('%j names a command: %s', (text, is) => expect(namesCommand(text)).toBe(is));
 
 test('a message of more rows than are looked at holds by its end', () => {
   const message = [

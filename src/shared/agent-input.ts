@@ -74,8 +74,11 @@ export function inputHolds(lines: readonly string[], message: string): boolean {
 
 const wordsIn = (text: string) => text.replace(/\r\n?/g, '\n').replace(CONTROL, '').trim();
 
-/** Whether an agent takes a text for the name of something that it then does: commands of the shell may be part of that. */
-export const namesCommand = (text: string): boolean => wordsIn(text).startsWith('/');
+/**
+ * Whether an agent takes a text for the name of something that it then does: commands of the shell may be part of that.
+ * With one more slash it is a path, and so a text like any other.
+ */
+export const namesCommand = (text: string): boolean => /^\/[^\s/]*(?:\s|$)/.test(wordsIn(text));
 
 /**
  * What to write so that a text stands in the agent's input row; `ENTER` sends it.

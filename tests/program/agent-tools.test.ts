@@ -176,7 +176,10 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
     call('new_worktree', { ...about, prompt: ' \x07/tidy' }),
     call('open_worktree', { ...about, message: '/tidy all' }),
   ])
-    expect(await commanded).toMatchObject({ failed: true, text: expect.stringContaining('Begin with words.') });
+    expect(await commanded).toMatchObject({
+      failed: true,
+      text: expect.stringContaining('is a command to the agent there'),
+    });
 
   // Somebody types while the question is on its way.
   await page.locator('.tab').first().click();

@@ -28,7 +28,7 @@ const NO_WINDOW = 'Tarvik has no window open.';
 const NO_REASON = 'Pass reason: one sentence the developer reads before agreeing.';
 /** Its files may run commands unasked, and whoever agrees to its name has not read them. */
 const NO_COMMANDS =
-  'What begins with "/" is a command to the agent there, and the developer would not see what that does. Begin with words.';
+  'A word with "/" at the start is a command to the agent there, and the developer would not see what that does. Begin with other words.';
 const GUIDE =
   "To move the developer to another worktree, or hand the agent there a message, call open_worktree. To carry a separate piece of work on in a new worktree, on a model and effort of the developer's choice, call new_worktree. Both ask the developer first.";
 
