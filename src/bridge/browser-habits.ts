@@ -51,8 +51,11 @@ export function tameBrowser(shell: Shell): void {
   last('contextmenu', (event: Event) => event.preventDefault());
   for (const type of ['dragover', 'drop']) {
     last(type, (event: DragEvent) => {
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
-      event.dataTransfer.dropEffect = 'none';
+      const { dataTransfer } = event;
+      // A field takes the text of a link. Anywhere else the browser would open its page beside the program's own.
+      const isLink = dataTransfer?.types.includes('text/uri-list') && !isEditable(event.target);
+      if (event.defaultPrevented || !dataTransfer || !(isLink || dataTransfer.types.includes('Files'))) return;
+      dataTransfer.dropEffect = 'none';
       event.preventDefault();
     });
   }

@@ -375,6 +375,29 @@ test('the keys of the window work in the editor, and none of its own popups open
   await expect.poll(() => page.locator('[data-pane-group]').count()).toBe(2);
 });
 
+test('what is dropped from another program stands in a text as it is, and a link leads nowhere beside it', async () => {
+  const { page } = await editing({ 'a.txt': 'end' });
+  const browser = await page.context().newCDPSession(page);
+  const drop = async (selector: string, mimeType: string, text: string) => {
+    const { x, y } = (await page.locator(selector).first().boundingBox())!;
+    const data = { items: [{ mimeType, data: text }], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await browser.send('Input.dispatchDragEvent', { type, x: x + 1, y: y + 5, data });
+  };
+  await drop('.view-line', 'text/plain', '${a} \\} ');
+  await expect.poll(() => shown(page)).toEqual(['${a} \\} end']);
+  const isTaken = page.evaluate(
+    () =>
+      new Promise((tell) => {
+        addEventListener('dragover', (event) => setTimeout(() => tell(event.defaultPrevented)), { once: true });
+        document.title = 'hears';
+      }),
+  );
+  await page.waitForFunction(() => document.title === 'hears');
+  await drop('.statusbar', 'text/uri-list', 'http://127.0.0.1:9/');
+  expect(await isTaken).toBe(true);
+});
+
 test('lines indent and brackets close, also when one types faster than the editor reads', async () => {
   const { page } = await editing({ 'a.ts': 'class A {\n  one() {}\n\n  two() {}\n}\n' });
   await toStart(page);

@@ -6,6 +6,13 @@ declare module 'monaco-editor/editor/standalone/browser/standaloneServices.js' {
   };
 }
 
+/** Takes changes of one text or of several. */
+declare module 'monaco-editor/editor/browser/services/bulkEditService.js' {
+  type Edit = { textEdit?: { text: string; insertAsSnippet?: boolean } };
+  type Change = Edit[] | { edits: Edit[] };
+  export const IBulkEditService: { _?: { apply(change: Change, options?: object): Promise<object> } };
+}
+
 /** Whoever shows a hover asks here for what draws it. */
 declare module 'monaco-editor/base/browser/ui/hover/hoverDelegateFactory.js' {
   type Placement = 'mouse' | 'element';

@@ -10,6 +10,7 @@ import JsonWorker from 'monaco-editor/language/json/json.worker.js?worker';
 import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/standaloneServices.js';
 import TypeScriptWorker from 'monaco-editor/language/typescript/ts.worker.js?worker';
 import './code.css';
+import { takeDroppedText } from './dropped-text.ts';
 import { allowJsonComments } from './json-comments.ts';
 import { colourNames } from './names-in-code.ts';
 import { modelResolver, opener } from './other-files.ts';
@@ -33,6 +34,7 @@ self.MonacoEnvironment = { getWorker: (_, label) => new (WORKERS[label] ?? Edito
 // Before anything else of the editor is used.
 StandaloneServices.initialize({ textModelService: modelResolver });
 monaco.editor.registerEditorOpener(opener);
+takeDroppedText();
 
 /** All editors of the page change with it. */
 export function setEditorTheme(theme: 'dark' | 'light'): void {
