@@ -53,7 +53,8 @@ export function tameBrowser(shell: Shell): void {
     last(type, (event: DragEvent) => {
       const { dataTransfer } = event;
       // A field takes the text of a link. Anywhere else the browser would open its page beside the program's own.
-      const isLink = dataTransfer?.types.includes('text/uri-list') && !isEditable(event.target);
+      const isField = event.target instanceof Element && event.target.matches(':read-write');
+      const isLink = dataTransfer?.types.includes('text/uri-list') && !isField;
       if (event.defaultPrevented || !dataTransfer || !(isLink || dataTransfer.types.includes('Files'))) return;
       dataTransfer.dropEffect = 'none';
       event.preventDefault();
