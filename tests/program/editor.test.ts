@@ -492,7 +492,7 @@ test('a line stays as it was typed while a formatter and a linter work on it, an
   expect(await unsaved(page)).toBe(0);
 });
 
-test('beside the blame column the caret stands where one writes, also in the last line', async () => {
+test('the blame column stays before the code, and the caret behind it, wherever one types and whatever moves', async () => {
   const git = (folder: string, ...args: string[]) =>
     execFileSync('git', ['-C', folder, '-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args]);
   const prepare = (folder: string) => {
@@ -512,6 +512,26 @@ test('beside the blame column the caret stands where one writes, also in the las
   await expect.poll(caret).toBeCloseTo(start, 0);
   await page.keyboard.press('Control+End');
   await expect.poll(caret).toBeCloseTo(start, 0);
+
+  /** As soon as they are drawn, before git has answered: lines that do not begin with their one entry. */
+  const crooked = () =>
+    page.evaluate(async () => {
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+      return [...document.querySelectorAll('.view-line')]
+        .filter(
+          (line) =>
+            line.querySelectorAll('.tarvik-blame').length !== 1 || !line.querySelector('.tarvik-blame:first-child'),
+        )
+        .map((line) => line.textContent);
+    });
+  await page.keyboard.type('two();\n');
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.press('Alt+ArrowDown');
+  expect(await crooked()).toEqual([]);
+  await page.locator('.view-line', { hasText: 'two' }).click({ modifiers: ['Alt'] });
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  expect(await crooked()).toEqual([]);
 });
 
 test('a file keeps its undo under a new name, and its place over a reload', async () => {

@@ -20,10 +20,7 @@ export class BlameColumn {
     this.code.updateOptions({ guides: { indentation: !isShown, bracketPairs: false } });
     this.code.getDomNode()?.style.setProperty('--blame-width', isShown ? this.#width() : '0');
     if (!isShown) return;
-    this.#typing = model.onDidChangeContent(({ changes }) => {
-      this.code.removeDecorations(this.#surplus(model, changes));
-      this.#drawn.append(this.#blanks(model, entries, changes));
-    });
+    this.#typing = model.onDidChangeContent(({ changes }) => this.#mend(model, entries, changes));
   }
 
   dispose(): void {
@@ -47,27 +44,30 @@ export class BlameColumn {
     return `${width + parseFloat(getComputedStyle(entry).marginInlineEnd)}px`;
   }
 
-  /** Lines typed since then stand beside the column as all others do. */
-  #blanks(model: editor.ITextModel, entries: readonly BlameEntry[], changes: readonly editor.IModelContentChange[]) {
-    const blank = changes.flatMap(({ range, text }) => {
-      const added = text.split('\n').length;
-      return added === 1 ? [] : Array.from({ length: added }, (_, at) => range.startLineNumber + at);
-    });
-    const isBare = (line: number) => !this.code.getLineDecorations(line)?.some(isEntry);
-    const lines = [...new Set(blank)].filter((line) => line <= model.getLineCount() && isBare(line));
-    return lines.map((line) => decorationOf(blankEntry(entries, line, NOT_COMMITTED)));
-  }
-
-  /** Lines that become one bring an entry each: those behind the first. */
-  #surplus(model: editor.ITextModel, changes: readonly editor.IModelContentChange[]): string[] {
-    if (!changes.some(({ range }) => range.endLineNumber > range.startLineNumber)) return [];
-    let last = 0;
+  /** Lines that were typed, joined or moved since then have one entry each, before their code. */
+  #mend(
+    model: editor.ITextModel,
+    entries: readonly BlameEntry[],
+    changes: readonly editor.IModelContentChange[],
+  ): void {
+    const first = Math.min(...changes.map(({ range }) => range.startLineNumber));
+    const added = changes.reduce((sum, { text }) => sum + text.split('\n').length - 1, 0);
+    const last = Math.min(Math.max(...changes.map(({ range }) => range.endLineNumber)) + added, model.getLineCount());
+    const touched = new monaco.Range(first, 1, last, model.getLineMaxColumn(last));
+    const standing = new Map<number, string>();
     const surplus: string[] = [];
-    for (const { id, range } of this.code.getDecorationsInRange(model.getFullModelRange())?.filter(isEntry) ?? []) {
-      if (range.startLineNumber === last) surplus.push(id);
-      last = range.startLineNumber;
+    for (const { id, range } of this.code.getDecorationsInRange(touched)?.filter(isEntry) ?? []) {
+      const { startLineNumber: line, startColumn } = range;
+      if (startColumn > 1) surplus.push(id);
+      else {
+        // That of a deleted line now stands before the one of the line that has taken its place.
+        if (standing.has(line)) surplus.push(standing.get(line)!);
+        standing.set(line, id);
+      }
     }
-    return surplus;
+    const lines = Array.from({ length: last - first + 1 }, (_, at) => first + at).filter((line) => !standing.has(line));
+    this.code.removeDecorations(surplus);
+    this.#drawn.append(lines.map((line) => decorationOf(blankEntry(entries, line, NOT_COMMITTED))));
   }
 }
 
