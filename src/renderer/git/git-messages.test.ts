@@ -16,6 +16,11 @@ test.each([
   ],
   ['hint: only this', 'Commit', 'Could not commit: hint: only this'],
   ['formatting...\nno ticket number\n', 'Continue', 'Could not continue: no ticket number'],
+  [
+    '│ subject › exit status 1\n  Begin with a type.\n\n│ slow\n  done\n\n────\n✗ 1 failed · 8ms\n  ✗ subject  · 8ms',
+    'Commit',
+    'Could not commit: Begin with a type.',
+  ],
   ['formatting...\n[error] a.js: bad\n[error] > 1 | (\nb.js 7ms (unchanged)', 'Commit', 'Could not commit: a.js: bad'],
   [
     '  1:1  error  bad\n\n✖ 1 problem (1 error, 0 warnings)\n  1 error and 0 warnings potentially fixable with the `--fix` option.\n\nhusky - pre-commit script failed (code 1)',

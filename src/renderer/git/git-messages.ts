@@ -75,6 +75,8 @@ const PREAMBLE = [
   // What stands behind all that a hook has said.
   /^husky - \S+ script failed|potentially fixable with the `--fix` option/,
 ];
+/** Lefthook lists below what they said how long each of its jobs took. */
+const REFUSED_JOB = /^│ .+ › exit status \d+\n([^]*?)^[│─]/m;
 const LONGEST = 120;
 
 /** What git said, in words for the developer, where they are known. */
@@ -95,7 +97,7 @@ export function shortGitError(error: string | undefined, running: string): strin
   if (known) return known;
   const harm = wouldHarm(text);
   if (harm) return `Could not ${running.toLowerCase()}: ${harm}`;
-  const lines = text.split('\n').map((line) => line.trim());
+  const lines = (REFUSED_JOB.exec(text)?.[1]!.trim() || text).split('\n').map((line) => line.trim());
   const said = lines.filter((line) => line && !PREAMBLE.some((one) => one.test(line)));
   // The hooks of a commit print what they do before one of them refuses, and perhaps what went well after that. What goes
   // on ends in a commit, too.
