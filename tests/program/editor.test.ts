@@ -499,16 +499,29 @@ test('the blame column stays before the code, and the caret behind it, wherever 
     git(folder, 'init', '-q');
     git(folder, 'add', '.');
     git(folder, 'commit', '-qm', 'Begin');
+    writeFileSync(join(folder, 'code.ts'), 'const one = 1;\n\tconst more = 1;\n');
+    git(folder, 'commit', '-qam', 'More', '--author', '山田太郎 <a@b>');
   };
   const { page } = await editing({ 'code.ts': 'const one = 1;\n' }, { prepare });
   await toStart(page);
+  /** Where the code of both lines begins. */
+  const starts = async () => {
+    const words = page.locator('.view-line span', { hasText: /^const$/ });
+    const lefts = await words.evaluateAll((all) => all.map((word) => word.getBoundingClientRect().left));
+    return lefts.sort((one, other) => one - other);
+  };
+  const indentation = async () => {
+    const [one, more] = await starts();
+    return Math.round(more! - one!);
+  };
+  const width = await indentation();
   await page.locator('.view-line').first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Annotate with Git Blame' }).click();
   await page.locator('.tarvik-blame', { hasText: 'Ada' }).waitFor();
+  expect(await indentation()).toBe(width);
   const caret = () => page.locator('.cursors-layer .cursor').evaluate((drawn) => drawn.getBoundingClientRect().left);
   await page.keyboard.press('Control+Home');
-  const word = page.locator('.view-line span', { hasText: /^const$/ }).last();
-  const start = await word.evaluate((drawn) => drawn.getBoundingClientRect().left);
+  const [start] = (await starts()) as [number, number];
   await expect.poll(caret).toBeCloseTo(start, 0);
   await page.keyboard.press('Control+End');
   await expect.poll(caret).toBeCloseTo(start, 0);

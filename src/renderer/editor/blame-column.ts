@@ -1,5 +1,5 @@
 import type { editor, IDisposable } from 'monaco-editor';
-import { type BlameEntry, NOT_COMMITTED } from './blame.ts';
+import { type BlameEntry, columnsOf, NOT_COMMITTED, padded } from './blame.ts';
 import { monaco } from './monaco.ts';
 
 /** Who wrote each line, before the code of one editor. Other editors of the same text have columns of their own. */
@@ -12,10 +12,11 @@ export class BlameColumn {
   }
 
   /** Of the text that the editor has now; without entries there is no column. */
-  show(entries: readonly BlameEntry[]): void {
+  show(given: readonly BlameEntry[]): void {
     this.dispose();
     const model = this.code.getModel();
-    const isShown = model !== null && entries.length > 0;
+    const isShown = model !== null && given.length > 0;
+    const entries = isShown ? this.#aligned(model, given) : [];
     this.#drawn.set(isShown ? this.#decorations(model, entries) : []);
     this.code.updateOptions({ guides: { indentation: !isShown, bracketPairs: false } });
     this.code.getDomNode()?.style.setProperty('--blame-width', isShown ? this.#width() : '0');
@@ -33,6 +34,15 @@ export class BlameColumn {
     // To git an empty line at the end is none, but one goes on writing there.
     if (!shown.some(({ line }) => line === last)) shown.push(blankEntry(entries, last, ''));
     return shown.map(decorationOf);
+  }
+
+  /** A tab reaches to the next stop, counted from where the column begins: so the code has to begin at one. */
+  #aligned(model: editor.ITextModel, entries: readonly BlameEntry[]): BlameEntry[] {
+    const { insertSpaces, tabSize } = model.getOptions();
+    const stop = insertSpaces ? 1 : tabSize;
+    const columns = Math.ceil(columnsOf(entries[0]!.text) / stop) * stop;
+    this.code.getDomNode()?.style.setProperty('--blame-columns', String(columns));
+    return entries.map((entry) => ({ ...entry, text: padded(entry.text, columns) }));
   }
 
   /** One writes behind the column, but at the start of a line an editor draws the caret before it: it is moved by this. */
@@ -76,7 +86,7 @@ const isEntry = ({ options }: editor.IModelDecoration) =>
 
 const blankEntry = (entries: readonly BlameEntry[], line: number, hover: string): BlameEntry => ({
   ...{ line, shade: 'uncommitted', hover },
-  text: ' '.repeat(entries[0]!.text.length),
+  text: ' '.repeat(columnsOf(entries[0]!.text)),
 });
 
 /** An edit on a line keeps its entry; the caret never stands in it. */

@@ -19,16 +19,19 @@ test('all entries are as wide as the widest', () => {
     line(1, 'Ada', noon),
     line(2, 'Grace Hopper-Murray', noon - DAY),
     line(3, '', 0, { uncommitted: true }),
+    line(4, '山田', noon - DAY),
   ];
   expect(blameEntries(lines).map(({ text, shade }) => [text, shade])).toEqual([
     ['2024-03-05 Ada        ', 'age-0'],
     ['2024-03-04 Grace      ', 'age-4'],
     ['           Uncommitted', 'uncommitted'],
+    ['2024-03-04 山田       ', 'age-4'],
   ]);
   expect(blameEntries(lines, true).map(({ text }) => text)).toEqual([
     '2024-03-05 Ada  ',
     '2024-03-04 Grace',
     ' '.repeat(16),
+    '2024-03-04 山田 ',
   ]);
 });
 
@@ -41,6 +44,8 @@ test.each([
   ['Ada Lovelace', 'Ada Lovelace'],
   ['Augusta Ada King', 'Augusta'],
   ['continuousintegration', 'continuousint…'],
+  ['欧阳修 司马光 苏东坡', '欧阳修'],
+  ['欧阳修司马光苏东坡', '欧阳修司马光…'],
 ])('%s is shown as %s', (name, shown) => expect(shortName(name)).toBe(shown));
 
 test('what a commit says is text, never a link or a picture', () => {

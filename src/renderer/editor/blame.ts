@@ -10,6 +10,11 @@ export const NOT_COMMITTED = '**Not committed yet.** This line is only in the wo
 
 export type BlameEntry = { line: number; text: string; shade: string; hover: string; commit?: string };
 
+/** Signs for which an editor counts two columns. */
+const WIDE = /[\u2e80-\ud7af\uf900-\ufaff\uff01-\uff5e]/g;
+export const columnsOf = (text: string) => text.length + (text.match(WIDE)?.length ?? 0);
+export const padded = (text: string, width: number) => text + ' '.repeat(Math.max(0, width - columnsOf(text)));
+
 const isDated = ({ uncommitted, time }: BlameLine) => !uncommitted && time > 0;
 
 /** With `blankUncommitted` a line that nobody committed yet is left blank instead of saying so. */
@@ -21,13 +26,13 @@ export function blameEntries(lines: readonly BlameLine[], blankUncommitted = fal
   ) as [number, number];
   const names = dated.map((line) => shortName(line.author));
   if (!blankUncommitted && lines.some((line) => line.uncommitted)) names.push(UNCOMMITTED);
-  const width = names.reduce((most, name) => Math.max(most, name.length), 1);
+  const width = names.reduce((most, name) => Math.max(most, columnsOf(name)), 1);
 
   return lines.map((line) => {
     const name = line.uncommitted ? (blankUncommitted ? '' : UNCOMMITTED) : shortName(line.author, width);
     return {
       line: line.line,
-      text: `${line.uncommitted ? ' '.repeat(DATE_WIDTH) : dateOf(line.time)} ${name.padEnd(width)}`,
+      text: `${line.uncommitted ? ' '.repeat(DATE_WIDTH) : dateOf(line.time)} ${padded(name, width)}`,
       shade: line.uncommitted ? 'uncommitted' : `age-${ageBucket(line.time, oldest, newest)}`,
       hover: hoverText(line),
       ...(!line.uncommitted && { commit: line.shortHash }),
@@ -45,9 +50,12 @@ function dateOf(seconds: number): string {
 /** The whole name where there is room for it, else the first one. */
 export function shortName(name: string, width = AUTHOR_WIDTH): string {
   const whole = name.trim();
-  if (whole.length <= width) return whole;
+  if (columnsOf(whole) <= width) return whole;
   const [first = ''] = whole.split(/\s+/);
-  return first.length <= width ? first : `${first.slice(0, width - 1)}…`;
+  if (columnsOf(first) <= width) return first;
+  const signs = [...first];
+  while (columnsOf(signs.join('')) >= width) signs.pop();
+  return `${signs.join('')}…`;
 }
 
 /** 0 for the newest commit of the file to 4 for its oldest, by time and not by rank. */
