@@ -1,6 +1,7 @@
 /** The shells: those that live, and those of the last launch that are to be started again. */
 import type { LinkedPicture } from '../../shared/folder.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import { answered } from '../failure.ts';
 import { nameOf, straight } from '../files/paths.ts';
@@ -727,9 +728,16 @@ export class Terminals {
     const row = deepest(this.worktrees.rows, shell.cwd);
     // Among the agents of the checkout that took it in, it goes by where it came from.
     if (shell.isStranded || (row && !inside(shell.place, row.path))) return nameOf(shell.lostPlace ?? shell.place);
-    if (row) return row.branch ?? row.name;
+    if (row) return this.#branchIn(row) || row.name;
     const here = this.sections.activeRoot !== NO_ROOT && inside(shell.cwd, this.sections.activeRoot);
     return (here && this.git.here.status?.branch) || shell.title;
+  }
+
+  /** The list is read only while somebody sees it, but that of the window may have switched. */
+  #branchIn({ active, branch }: WorktreeRow): string | null {
+    const { status } = this.git.here;
+    if (!active || !status?.branch) return branch;
+    return status.rebasing ?? (status.detached ? null : status.branch);
   }
 
   elsewhereTerminal(id: string): string | null {

@@ -342,6 +342,27 @@ describe('several projects', () => {
     ]);
   });
 
+  test('an agent is called by the branch that its checkout was switched to, while nobody sees the list', async () => {
+    const status = { isRepository: true, branch: 'first', staged: [], unstaged: [], conflicted: [] };
+    const row = { path: '/code/a', name: 'a', branch: 'first', main: true, active: true };
+    const app = newApp(
+      {
+        openFolder: async (folder: string) => ({ ...opened(folder), repository: folder }),
+        worktrees: { list: async () => [row] },
+        github: { branchPulls: async () => ({ error: 'offline' }) },
+        git: { status: async () => ({ ...status }) },
+        terminal: { activity: async () => [{ id: 'agent', folder: '/code/a', agent: 'claude' }] },
+      },
+      [{ id: 'agent', cwd: '/code/a', title: 'first' }],
+    );
+    await app.moves.openFolder('/code/a');
+    await app.terminals.look();
+    await expect.poll(() => app.terminals.terminalLabel('agent')).toBe('first');
+    status.branch = 'second';
+    await app.git.here.refresh();
+    expect(app.terminals.terminalLabel('agent')).toBe('second');
+  });
+
   test('a worktree that was out of sight has its shells back, and nobody is told that it is gone', async () => {
     const main = { path: '/code/a', name: 'main', branch: 'main', main: true };
     let rows: object[] = [];
