@@ -27,6 +27,8 @@ test.each([
     'Commit',
     'Could not commit: ✖ 1 problem (1 error, 0 warnings)',
   ],
+  ["12 passing\n1 failing\nerror: failed to push some refs to '/a'", 'Pushing', 'Could not push: 1 failing'],
+  ["error: failed to push some refs to '/a'", 'Pushing', "Could not push: failed to push some refs to '/a'"],
   ['On branch main\nnothing to commit, working tree clean', 'Revert', 'Revert: this branch has none of those changes.'],
   [long, 'Force pushing', `Could not force push: ${long.slice(0, 117)}...`],
   [

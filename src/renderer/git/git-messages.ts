@@ -77,6 +77,7 @@ const PREAMBLE = [
 ];
 /** Lefthook lists below what they said how long each of its jobs took. */
 const REFUSED_JOB = /^│ .+ › exit status \d+\n([^]*?)^[│─]/m;
+const GAVE_UP = /^error: failed to push some refs/m;
 const LONGEST = 120;
 
 /** What git said, in words for the developer, where they are known. */
@@ -98,13 +99,16 @@ export function shortGitError(error: string | undefined, running: string): strin
   const harm = wouldHarm(text);
   if (harm) return `Could not ${running.toLowerCase()}: ${harm}`;
   const lines = (REFUSED_JOB.exec(text)?.[1]!.trim() || text).split('\n').map((line) => line.trim());
-  const said = lines.filter((line) => line && !PREAMBLE.some((one) => one.test(line)));
-  // The hooks of a commit print what they do before one of them refuses, and perhaps what went well after that. What goes
-  // on ends in a commit, too.
+  // What a remote refuses git lists branch by branch: without a list it was a hook of this machine.
+  const isHeldHere = GAVE_UP.test(text) && !/^\s*! \[/m.test(text);
+  const pointless = isHeldHere ? [...PREAMBLE, GAVE_UP] : PREAMBLE;
+  const said = lines.filter((line) => line && !pointless.some((one) => one.test(line)));
+  // Hooks print what they do before one of them refuses, and perhaps what went well after that. What goes on ends in a
+  // commit, too.
   const refused = () => said.find((line) => /^(error\b|\[error\])/i.test(line)) ?? said.at(-1);
   // Git warns first, and then says why it has stopped.
   const first = () => said.find((line) => !/^warning:/i.test(line)) ?? said[0];
-  const reason = (['Commit', 'Continue'].includes(running) ? refused() : first()) ?? text;
+  const reason = (isHeldHere || ['Commit', 'Continue'].includes(running) ? refused() : first()) ?? text;
   const point = reason.replace(/^(((fatal|error|warning|remote):|\[error\])\s*)+/i, '');
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
