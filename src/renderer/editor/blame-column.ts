@@ -6,6 +6,7 @@ import { monaco } from './monaco.ts';
 export class BlameColumn {
   #drawn: editor.IEditorDecorationsCollection;
   #typing: IDisposable | undefined;
+  #wasShown = false;
 
   constructor(private code: editor.ICodeEditor) {
     this.#drawn = code.createDecorationsCollection();
@@ -20,12 +21,20 @@ export class BlameColumn {
     this.#drawn.set(isShown ? this.#decorations(model, entries) : []);
     this.code.updateOptions({ guides: { indentation: !isShown, bracketPairs: false } });
     this.code.getDomNode()?.style.setProperty('--blame-width', isShown ? this.#width() : '0');
+    if (isShown !== this.#wasShown) this.#drawTopLines();
+    this.#wasShown = isShown;
     if (!isShown) return;
     this.#typing = model.onDidChangeContent(({ changes }) => this.#mend(model, entries, changes));
   }
 
   dispose(): void {
     this.#typing?.dispose();
+  }
+
+  /** Those that stay at the top of a scrolled text are drawn anew with the layout, and not with what is drawn in them. */
+  #drawTopLines(): void {
+    const { width, height } = this.code.getLayoutInfo();
+    for (const now of [height - 1, height]) this.code.layout({ width, height: now });
   }
 
   #decorations(model: editor.ITextModel, entries: readonly BlameEntry[]): editor.IModelDeltaDecoration[] {
