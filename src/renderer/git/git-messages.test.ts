@@ -29,6 +29,11 @@ test.each([
   ],
   ["12 passing\n1 failing\nerror: failed to push some refs to '/a'", 'Pushing', 'Could not push: 1 failing'],
   ["error: failed to push some refs to '/a'", 'Pushing', "Could not push: failed to push some refs to '/a'"],
+  [
+    '⧗   input: Improve\n✖   type may not be empty [type-empty]\n\n✖   found 1 problems, 0 warnings\nⓘ   Get help: https://a.test/',
+    'Commit',
+    'Could not commit: ✖   type may not be empty [type-empty]',
+  ],
   ['On branch main\nnothing to commit, working tree clean', 'Revert', 'Revert: this branch has none of those changes.'],
   [long, 'Force pushing', `Could not force push: ${long.slice(0, 117)}...`],
   [

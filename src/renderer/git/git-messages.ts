@@ -73,7 +73,7 @@ const PREAMBLE = [
   // Where it was, and what went well.
   /^(from|to) \S+$|^[*+-] |^[0-9a-f]{7,}\.\.|^remote:\s*$/i,
   // What stands behind all that a hook has said.
-  /^husky - \S+ script failed|potentially fixable with the `--fix` option/,
+  /^husky - \S+ script failed|potentially fixable with the `--fix` option|^✖\s+found \d+ problems|^ⓘ\s+get help:/i,
 ];
 /** Lefthook lists below what they said how long each of its jobs took. */
 const REFUSED_JOB = /^│ .+ › exit status \d+\n([^]*?)^[│─]/m;
