@@ -34,6 +34,11 @@ test.each([
     'Commit',
     'Could not commit: ✖   type may not be empty [type-empty]',
   ],
+  [
+    'Trim blanks.........Failed\n- hook id: blanks\n- files were modified by this hook\nCheck Yaml..........Passed',
+    'Commit',
+    'Could not commit: Trim blanks: Failed',
+  ],
   ['On branch main\nnothing to commit, working tree clean', 'Revert', 'Revert: this branch has none of those changes.'],
   [long, 'Force pushing', `Could not force push: ${long.slice(0, 117)}...`],
   [

@@ -105,11 +105,14 @@ export function shortGitError(error: string | undefined, running: string): strin
   const said = lines.filter((line) => line && !pointless.some((one) => one.test(line)));
   // Hooks print what they do before one of them refuses, and perhaps what went well after that. What goes on ends in a
   // commit, too.
-  const refused = () => said.find((line) => /^(error\b|\[error\])/i.test(line)) ?? said.at(-1);
+  const refused = () => said.find((line) => /^(error\b|\[error\])|\.{4}Failed$/i.test(line)) ?? said.at(-1);
   // Git warns first, and then says why it has stopped.
   const first = () => said.find((line) => !/^warning:/i.test(line)) ?? said[0];
   const reason = (isHeldHere || ['Commit', 'Continue'].includes(running) ? refused() : first()) ?? text;
-  const point = reason.replace(/^(((fatal|error|warning|remote):|\[error\])\s*)+/i, '');
+  // pre-commit has its results in a column.
+  const point = reason
+    .replace(/^(((fatal|error|warning|remote):|\[error\])\s*)+/i, '')
+    .replace(/\.{4,}Failed$/, ': Failed');
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
 }
