@@ -163,7 +163,12 @@ export class Saving {
   }
 
   #saveSoon(id: string, delay = AUTO_SAVE_DELAY): void {
-    if (this.autoSave) restart(this.#saveTimers, id, delay, () => void this.autoSaveFile(id));
+    const save = () => {
+      const path = this.documents.documentOf(id)?.path;
+      if (path !== undefined && this.folder.hooksMayWrite(path)) this.#saveSoon(id);
+      else void this.autoSaveFile(id);
+    };
+    if (this.autoSave) restart(this.#saveTimers, id, delay, save);
   }
 
   /** Brings a record up to date with what is typed. */

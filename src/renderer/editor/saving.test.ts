@@ -193,6 +193,20 @@ test('typing marks a file at once and is written a moment after it pauses', asyn
   expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text12', []]);
 });
 
+test('what is typed while hooks run is saved after them: they may put a file back as they have found it', async () => {
+  const [a] = await open('/a');
+  app.folder.workspace = { rootPath: '/' } as OpenedWorkspace;
+  let end = () => {};
+  const hooks = app.folder.withHooks(() => new Promise<void>((resolve) => (end = resolve)));
+  a!.type('1');
+  await later(3_000);
+  expect(disk.files.get('/a')!.text).toBe('text');
+  end();
+  await hooks;
+  await later(1_100);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text1', []]);
+});
+
 test('whoever types without a pause, or saves by hand, loses no more than a moment of it', async () => {
   const [a] = await open('/a');
   const versions = () => keeper.versions('/a');
