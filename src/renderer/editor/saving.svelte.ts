@@ -397,6 +397,11 @@ export class Saving {
     const changed = this.documents.tabs.filter((tab) => isUnsaved(tab) || (tab === meant && tab.standing));
     const waiting = changed.filter((tab) => tab.standing && tab !== meant);
     const saved = changed.filter((tab) => !waiting.includes(tab));
+    const isEarly = !meant.standing && saved.some(({ path }) => this.folder.hooksMayWrite(path));
+    if (isEarly && this.autoSave) {
+      for (const { id } of saved) this.#saveSoon(id);
+      return this.notice.flash('A commit is running. This is saved when it is done.');
+    }
     await this.#saveEach(saved, meant);
     if (saved.some((tab) => tab.dirty || tab.standing)) return;
     if (waiting.length > 0) this.#sayStanding(waiting);

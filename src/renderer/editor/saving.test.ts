@@ -200,7 +200,11 @@ test('what is typed while hooks run is saved after them: they may put a file bac
   const hooks = app.folder.withHooks(() => new Promise<void>((resolve) => (end = resolve)));
   a!.type('1');
   await later(3_000);
-  expect(disk.files.get('/a')!.text).toBe('text');
+  await app.saving.saveActive();
+  expect([disk.files.get('/a')!.text, app.notice.statusMessage]).toEqual([
+    'text',
+    'A commit is running. This is saved when it is done.',
+  ]);
   end();
   await hooks;
   await later(1_100);
