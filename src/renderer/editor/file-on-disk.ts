@@ -343,7 +343,7 @@ export class FileOnDisk {
       if (!isUnsaved(tab) && !(insists && (isMissing(tab) || isElsewhere))) return { ok: true };
       if (tab.standing && (!insists || isElsewhere))
         return { ok: false, error: standingText(tab.standing, [tab.name]) };
-      const { content, baseline, stamp } = tab;
+      const { content, baseline, stamp, standing } = tab;
       const over = isMissing(tab) ? undefined : stamp?.hash;
       const arrived = this.kept.saving();
       const atOnce = this.#atOnce;
@@ -353,7 +353,8 @@ export class FileOnDisk {
       const saved = typed ?? (await answered(() => tarvik.saveFile(tab.path, content, over, this.#place)));
       if (saved.ok) {
         this.#unread = null;
-        tab.standing = undefined;
+        // What others wrote may have been undone here since.
+        if (tab.standing === standing) tab.standing = undefined;
         tab.baseline = content;
         tab.stamp = saved.stamp;
         arrived();

@@ -211,6 +211,17 @@ test('what is typed while hooks run is saved after them: they may put a file bac
   expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text1', []]);
 });
 
+test('what others wrote stays on disk when it is undone while a save is on its way', async () => {
+  const [a] = await open('/a');
+  disk.writeTakes = [500];
+  a!.type('1');
+  await later(1_100);
+  a!.type('2');
+  app.saving.noteUndo('/a', true);
+  await later(3_000);
+  expect([disk.files.get('/a')!.text, app.documents.documentOf('/a')!.standing]).toEqual(['text1', 'undone']);
+});
+
 test('whoever types without a pause, or saves by hand, loses no more than a moment of it', async () => {
   const [a] = await open('/a');
   const versions = () => keeper.versions('/a');
