@@ -39,7 +39,9 @@ export const isTwin = (one: Pointed, other: Pointed): boolean => one.serial === 
 export function withDebtsOf(left: readonly Pointed[], own: readonly Pointed[]): Pointed[] {
   const chained = own.map((one) => {
     const former = left.find((other) => isTwin(one, other));
-    const isItsSetting = former && [null, ourAddress(former.port)].includes(one.before);
+    // The other one came later where it found ours.
+    const isItsSetting =
+      former && former.before !== ourAddress(one.port) && [null, ourAddress(former.port)].includes(one.before);
     return isItsSetting ? { ...one, before: former.before, forwarded: former.forwarded === true } : one;
   });
   return [...chained, ...left.filter((other) => !own.some((one) => isTwin(one, other)))];

@@ -110,7 +110,8 @@ test('of several windows each looks after its own phones, and after those of one
     ran.push(args.join(' '));
     return runProgram(program, args, limitMs);
   };
-  const second = open({ run, port: 4002 });
+  const turns = new Turns();
+  const second = open({ run, port: 4002, turns });
   await second.putAllBack();
   await second.point(['B2'], 9191);
   const looks = () => ran.filter((command) => command === '-s B2 reverse --list').length;
@@ -125,12 +126,28 @@ test('of several windows each looks after its own phones, and after those of one
   const left = `proxy/state-${process.ppid}.json`;
   tools.write(left, JSON.stringify({ ...JSON.parse(file(left)!), by: null }));
   await expect.poll(() => file(left)).toBeNull();
-  await second.putAllBack();
+  await turns.next(() => second.putAllBack());
   expect([file('proxy-A1'), file('proxy-B2'), file(`proxy/state-${process.pid}.json`)]).toEqual([
     'company:8080',
     ':0',
     null,
   ]);
+});
+
+test('a phone that two windows record goes on with the one that is left, and gets its own proxy back after that', async () => {
+  const [mine, others] = [await anyPort(), await anyPort()];
+  const turns = new Turns();
+  const routes = open({ port: mine.port, turns });
+  await routes.point(['A1'], 9090);
+  await open({ pid: process.ppid, port: others.port, checkMs: 1e9 }).point(['A1'], 9191);
+  expect(file('proxy-A1')).toBe('127.0.0.1:9191');
+  await others.close();
+  const left = `proxy/state-${process.ppid}.json`;
+  tools.write(left, JSON.stringify({ ...JSON.parse(file(left)!), by: null }));
+  await expect.poll(() => file('proxy-A1')).toBe('127.0.0.1:9090');
+  await turns.next(() => routes.putAllBack());
+  expect([file('proxy-A1'), file(`proxy/state-${process.pid}.json`)]).toEqual([':0', null]);
+  await mine.close();
 });
 
 test('a phone that forgot its ports is led here again, and a setting that somebody made stays', async () => {
