@@ -164,10 +164,16 @@ test('a commit, a push and a message in each of two worktrees go on side by side
   await go('main');
   await expect.poll(() => widget.textContent()).toContain('Pushing');
   expect(await message.inputValue()).toBe('Next in main');
+  // The next one is pushed behind it.
+  writeFileSync(join(project, 'next.txt'), 'next\n');
+  await page.locator('.change', { hasText: 'next.txt' }).getByRole('checkbox').click();
+  await page.locator('.changes section', { hasText: 'Staged' }).waitFor();
+  await page.getByRole('button', { name: 'Commit & Push' }).click();
+  await expect.poll(() => git(project, 'log', '-1', '--format=%s')).toBe('Next in main');
   letGo('main', 'pre-push');
   await expect.poll(() => widget.textContent()).toContain('main');
   const pushed = (branch: string) => git(join(project, '../remote.git'), 'log', '-1', '--format=%s', branch);
-  expect(['main', 'topic'].map(pushed)).toEqual(['Made in main', 'Made in topic']);
+  await expect.poll(() => ['main', 'topic'].map(pushed)).toEqual(['Next in main', 'Made in topic']);
 });
 
 test('whoever quits in the middle of staging has staged, and a kill leaves no repository locked', async () => {
