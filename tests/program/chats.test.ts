@@ -160,7 +160,7 @@ test('a picture reaches the agent as it is; one that is none says so and keeps t
 
   // Of a copied file that is none the agent is told where it lies.
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
-  await field(page).fill('Read ');
+  await field(page).fill('Read');
   await page.evaluate(() => {
     const slowly = () => new Promise((done) => setTimeout(() => done(['/notes/a.txt']), 200));
     Object.assign(tarvik.clipboard, { readFilePaths: slowly });
