@@ -62,13 +62,14 @@ export class UnsentMessages {
   }
 
   /** They never go to the shell, where the next Enter would run them: they are for the next agent there. */
-  #leave(id: string, words: string): void {
+  #leave(id: string, words: string, isTold = true): void {
     const owed = this.#owed.get(id);
     this.#ahead.delete(id);
     this.#owed.set(id, { agent: owed?.agent ?? null, message: joined(owed?.message, words) });
     const shell = this.terminals.shell(id);
     if (!shell) return;
     this.#keep(shell);
+    if (!isTold) return;
     this.notice.refuse('No agent runs there. What you typed for it waits for the next one that is started there.');
   }
 
@@ -77,7 +78,8 @@ export class UnsentMessages {
     for (const { id, agent, awaits, message } of this.terminals.shells) {
       if (agent || awaits || !message || !unsentIn(id).text) continue;
       unsentIn(id).text = '';
-      this.#leave(id, message);
+      // Out of sight nobody is in the middle of it, nor knows which agent that was.
+      this.#leave(id, message, this.terminals.inFront.has(id));
     }
   }
 
