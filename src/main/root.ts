@@ -303,6 +303,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     call: (tool, args, caller) => tools[tool](args, caller),
     nearness: (agent) =>
       nearnessOf(agent, { workspace, chatFolder, hasAgentIn, hasStarted: (pid) => terminals.holds(pid) }),
+    windowEnded: () => proxyRoutes.windowEnded(),
   });
   own("the agents' socket", () => mcpBridge.stop());
   const proxyEnding = own('the proxy', endProxy);

@@ -83,6 +83,7 @@ test('agents reach the window that is nearest, whichever came first, and the oth
   const socketPath = join(folder(), 'mcp.sock');
   const places = { first: folder(), second: folder(), third: folder() };
   const seen: string[] = [];
+  const told: string[] = [];
   const open = (name: keyof typeof places) => {
     const bridge = new McpBridge({
       ...{ socketPath, version: '1' },
@@ -93,6 +94,7 @@ test('agents reach the window that is nearest, whichever came first, and the oth
         return toolText(`${name} gone`);
       },
       nearness: async ({ cwd }) => (cwd === places[name] ? 2 : 0),
+      windowEnded: () => void told.push(name),
     });
     onTestFinished(() => bridge.stop());
     return bridge;
@@ -123,9 +125,11 @@ test('agents reach the window that is nearest, whichever came first, and the oth
   await expect.poll(() => answers.at(-1)).toMatchObject({ id: 2, result: toolText('third gone') });
 
   await first.stop();
+  await expect.poll(() => told.toSorted()).toEqual(['second', 'third']);
   await expect.poll(answering).toEqual([expect.stringMatching('second|third'), 'second', 'third']);
   await second.stop();
   await expect.poll(answering).toEqual(['third', 'third', 'third']);
+  expect(told).toHaveLength(3);
 });
 
 test('a window that hangs holds up no agents but its own', async () => {

@@ -49,6 +49,8 @@ export interface McpBridgeOptions {
   call(tool: ToolName, args: Record<string, unknown>, caller: McpCaller): Promise<ToolResult>;
   /** How near this window is to an agent: agents belong to the nearest one. */
   nearness(agent: AgentPlace): Promise<number>;
+  /** Another window on this profile has ended. */
+  windowEnded?(): void;
 }
 
 /** Serves the agents' relays on a socket that belongs to this user alone. */
@@ -105,6 +107,7 @@ export class McpBridge {
       this.accept(line, Infinity);
       line.write(HELLO_LINE);
       await new Promise((resolve) => line.once('close', resolve));
+      if (!this.#isOver) this.options.windowEnded?.();
       this.#gathering = sleep(GATHERING_MS, undefined, { ref: false });
     } while (!this.#isOver && !(await this.start()));
   }
@@ -137,7 +140,7 @@ export class McpBridge {
     connection.setEncoding('utf8');
     connection.on('close', () => {
       this.#connections.delete(connection);
-      if (other) this.#others.delete(other);
+      if (other && this.#others.delete(other) && !this.#isOver) this.options.windowEnded?.();
       this.#end((call) => call.connection === connection);
     });
     connection.on('error', () => connection.destroy());
