@@ -239,11 +239,16 @@ test.concurrent('what somebody had begun to write stands in its row again, once,
   // It is killed, and the next one there has them.
   agent.end();
   await vi.waitFor(() => expect(agent.ended).toBe(true));
-  await app.terminals.look();
+  // Its shell writes behind them, and whoever types has not seen that yet.
+  const { lines, ...rest } = agent.screen();
+  agent.screen = () => ({ ...rest, lines: lines.map((line) => line.replace(/tests and.*/, 'tests andKilled')) });
+  noteKeys(id, ' more');
+  await vi.waitFor(() => expect(app.terminals.shell(id)!.agent).toBeNull());
   const next = openAgent();
   agents.set(id, next);
   await app.terminals.look();
   await vi.waitFor(() => expect(next.screen().lines.join('\n')).toContain('- with tests and'), 30_000);
+  expect(next.screen().lines.join('\n')).not.toContain('Killed');
   expect(next.heard('took')).toEqual([]);
 });
 

@@ -75,8 +75,13 @@ export class UnsentMessages {
 
   /** An agent that was killed, or has crashed, had them in its field. Whoever ends one by keys empties that. */
   #takeFromDead(): void {
-    for (const { id, agent, awaits, message } of this.terminals.shells) {
-      if (agent || awaits || !message || !unsentIn(id).text) continue;
+    for (const shell of this.terminals.shells) {
+      const { id, agent, awaits, message } = shell;
+      if (agent || awaits || !message) continue;
+      if (!unsentIn(id).text) {
+        this.#keep(shell);
+        continue;
+      }
       unsentIn(id).text = '';
       // Out of sight nobody is in the middle of it, nor knows which agent that was.
       this.#leave(id, message, this.terminals.inFront.has(id));
@@ -122,6 +127,9 @@ export class UnsentMessages {
     // It hides the field, and what stands there.
     if (shell.agent && typed && readAgentScreen(cols, lines).question) return false;
     const held = shell.agent && typed.length <= LONGEST ? fieldHolds(cols, lines, typed) : '';
+    const isOther = held !== typed || (!held && shell.message !== '');
+    // Killed or suspended a moment ago, it has left a screen on which its shell writes: what it held is known.
+    if (isOther && (await this.terminals.look()) && !shell.agentReads) return true;
     this.#keep(shell, held);
     return held === typed;
   }
