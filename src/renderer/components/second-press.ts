@@ -1,6 +1,8 @@
 /**
  * The second press of a double click belongs to what the first one was on, whatever that has brought under the pointer:
- * there it does nothing, and the first control, if it is still there, gets its double click. Whoever imports this file has
+ * there it does nothing, and the first control, if it is still there, gets its double click. Nor does a button act once
+ * more: by then it may decide about something that nobody has read, or take back what the first press did. Those that one
+ * presses again and again, as the next match or a phone's volume, say so with `data-steps`. Whoever imports this file has
  * it; it comes before all that listens for presses.
  */
 
@@ -11,6 +13,7 @@ const NEAR = 5;
 /** Their own field follows the caret. */
 const EDITORS = '.xterm, .monaco-editor';
 const CONTROLS = 'button, a, input, textarea, select, label, summary, [role], [tabindex], [contenteditable]';
+const STEPS = '[data-steps]';
 const ROWS = '.list-row, [role="tab"], [role="option"], [role="treeitem"]';
 
 let first: { control: Element; at: number; x: number; y: number; button: number } | null = null;
@@ -18,6 +21,8 @@ let first: { control: Element; at: number; x: number; y: number; button: number 
 let isSecond = false;
 /** It is for `first`, and not for what it has hit. */
 let strayed = false;
+/** It has hit the very same. */
+let isAgain = false;
 
 export const isSecondPress = (): boolean => isSecond;
 
@@ -45,15 +50,25 @@ function press(event: PointerEvent): void {
     Math.abs(y - first.y) <= NEAR;
   const control = controlAt(target);
   strayed = isSecond && !isOneKind(first!.control, control);
+  isAgain = isSecond && first!.control === control;
   if (strayed) event.stopImmediatePropagation();
   else first = { control, at, x, y, button };
 }
 
+/** Whether the first press has done it. Another row, which has come there since, is meant, too. */
+function isDone({ target, type }: MouseEvent): boolean {
+  const control = controlAt(target);
+  return (
+    type === 'click' && control.matches('button, a') && !control.matches(STEPS) && (isAgain || !control.matches(ROWS))
+  );
+}
+
 /** The browser counts for itself: what it takes for a press of its own is one. */
 function swallow(event: MouseEvent): void {
-  if (!strayed || event.detail < 2 || !event.isTrusted) return;
+  if (event.detail < 2 || !event.isTrusted || !(strayed || isDone(event))) return;
   event.preventDefault();
   event.stopImmediatePropagation();
+  if (!strayed) return;
   if (event.type !== 'mouseup' || event.detail !== 2 || event.button !== 0 || !first) return;
   const { control } = first;
   const { clientX, clientY } = event;
