@@ -23,6 +23,15 @@ test('a double click means one thing, whatever its first press brings under the 
   await page.getByRole('dialog', { name: 'Find in Files' }).waitFor({ state: 'detached' });
   expect(readFileSync(join(folder, 'berths.js'), 'utf8')).toBe(text);
 
+  // Whoever presses a step twice means two.
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('const berth');
+  const found = page.locator('.find-bar .count');
+  await expect.poll(() => found.innerText()).toContain('80');
+  const before = Number.parseInt(await found.innerText(), 10);
+  await page.getByTitle('Next', { exact: true }).dblclick();
+  await expect.poll(() => found.innerText()).toContain(`${before + 2}`);
+
   // Where Stop was, a press starts the task.
   const begun = () => (existsSync(join(folder, 'begun')) ? readFileSync(join(folder, 'begun'), 'utf8') : '');
   await page.keyboard.press('Control+Shift+A');
@@ -58,4 +67,40 @@ test('a double click skips one commit of a rebase, and not the next one with it'
   await expect.poll(done).toBe(2);
   await page.waitForTimeout(1_000);
   expect(done()).toBe(2);
+});
+
+test('a key that is held closes one tab, and takes nothing from the text or the shell behind it', async () => {
+  const names = ['one.txt', 'two.txt', 'three.txt'];
+  const folder = scratchProject(Object.fromEntries(names.map((name) => [name, 'moored'])));
+  const { page } = await startProgram({ folder });
+  const tab = (name: string) => page.getByRole('tab', { name });
+  const open = async (name: string) => {
+    await page.getByRole('treeitem', { name }).dblclick();
+    await page.locator('.tab.active', { hasText: name }).waitFor();
+    await page.waitForFunction(() => document.activeElement?.closest('.monaco-editor'));
+  };
+  const hold = async (key: string) => {
+    for (let times = 0; times < 12; times++) {
+      await page.keyboard.down(key);
+      await page.waitForTimeout(40);
+    }
+    await page.keyboard.up(key);
+  };
+
+  await page.keyboard.type('echo a line half written');
+  await page.getByTitle('Project', { exact: true }).click();
+  await open('one.txt');
+  await page.keyboard.down('Control');
+  await hold('w');
+  await page.keyboard.up('Control');
+  await page.waitForFunction(() => document.activeElement?.closest('.xterm'));
+  await expect.poll(() => page.locator('.xterm-rows').innerText()).toContain('a line half written');
+
+  for (const name of names) await open(name);
+  await tab('three.txt').focus();
+  await hold('Delete');
+  await tab('three.txt').waitFor({ state: 'detached' });
+  await page.waitForTimeout(1_000);
+  expect(await tab('two.txt').count()).toBe(1);
+  expect(names.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(names.map(() => 'moored'));
 });

@@ -13,13 +13,36 @@ type Series = { key?: string; on: EventTarget | null; first: EventTarget | null;
 let series: Series = { on: null, first: null, last: -Infinity };
 let isInFrame = false;
 
+/** What a held key began on. */
+let heldOn: EventTarget | null = null;
+/** Brackets go through the tabs on a Mac. */
+const MOVING = /^(?:Arrow.*|Page.*|Home|End|Tab|[[\]{}])$/;
+const DELETING = ['Delete', 'Backspace'];
+const WRITTEN_INTO = 'input, textarea, [contenteditable], [role="application"], .monaco-editor, .xterm';
+
+/**
+ * What has closed a tab, or deleted a row, would go on with the next one, or with the words in the text behind it. Whoever
+ * goes through tabs or a list goes on.
+ */
+function goesTooFar({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  if (MOVING.test(key)) return false;
+  const deletes = DELETING.includes(key);
+  if (target !== heldOn) return deletes || ctrlKey || altKey || metaKey;
+  return deletes && !(target instanceof Element && target.closest(WRITTEN_INTO));
+}
+
 function note(event: KeyboardEvent): void {
   const { key, repeat, timeStamp, target } = event;
   isHeld = repeat;
   // Its end may be heard by another window.
   if (repeat) setTimeout(() => (isHeld = false));
+  else heldOn = target;
   if (!event.isTrusted) return;
-  if (!DECISIVE.includes(key)) return endSeries();
+  if (!DECISIVE.includes(key)) {
+    endSeries();
+    if (repeat && goesTooFar(event)) stop(event);
+    return;
+  }
   const isQuick = repeat || timeStamp - series.last < SERIES;
   const goesOn = isQuick && (series.key ?? key) === key;
   series = { key, on: goesOn ? series.on : target, first: isQuick ? series.first : target, last: timeStamp };
@@ -28,7 +51,10 @@ function note(event: KeyboardEvent): void {
   const isStray = repeat
     ? hasLedHere || target instanceof HTMLButtonElement
     : hasLedHere && key === 'Enter' && (series.on === null || isText(target));
-  if (!isStray) return;
+  if (isStray) stop(event);
+}
+
+function stop(event: KeyboardEvent): void {
   event.preventDefault();
   event.stopImmediatePropagation();
 }

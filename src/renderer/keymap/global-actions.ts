@@ -50,10 +50,9 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'search.findInPath': () => app.search.openFindInFiles(app.documents.editorSelection),
   'search.findNextMatch': () => app.search.stepMatch(1),
   'search.findPreviousMatch': () => app.search.stepMatch(-1),
-  // Nothing brings back what it has undone.
-  'edit.undo': once(() => app.history.undo()),
+  'edit.undo': () => app.history.undo(),
   'file.open': () => app.moves.openFolderDialog(),
-  'file.saveAll': once(() => app.saving.saveActive()),
+  'file.saveAll': () => app.saving.saveActive(),
   'file.new': () => createInTree(false),
   'file.newFolder': () => createInTree(true),
   'file.close': () => app.screens.hideVisited() || closeTab(),
@@ -92,9 +91,9 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'vcs.push': () => app.commit.reviewPush(),
   'vcs.update': () => app.remotes.pull(),
   'vcs.rollback': () => app.commit.rollbackSelection(),
-  'run.run': once(() => app.runs.runPrimaryTask()),
-  'run.stop': once(() => app.runs.stopRunningTask()),
-  'run.build': once(() => app.runs.runBuildTask()),
+  'run.run': () => app.runs.runPrimaryTask(),
+  'run.stop': () => app.runs.stopRunningTask(),
+  'run.build': () => app.runs.runBuildTask(),
   'view.settings': () => app.settings.open(),
   'help.keymap': () => (app.settings.keymapHelpOpen = true),
 };
@@ -147,9 +146,24 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'menu.projectPage': () => tarvik.openLink(PROJECT_PAGE),
 };
 
+/** Steps that a held key goes on with. All else it does once: it would take back every step, and close every tab. */
+const STEPS: ReadonlySet<GlobalActionId> = new Set([
+  'search.findNextMatch',
+  'search.findPreviousMatch',
+  'file.nextTab',
+  'file.previousTab',
+  'window.switcher',
+  'window.switcherBack',
+]);
+
+const runOf = (id: GlobalActionId): Run => {
+  const run = globalHandlers[id];
+  return run && !STEPS.has(id) ? once(run) : run;
+};
+
 export const globalActions: readonly RunnableAction[] = GLOBAL_ACTIONS.map((action) => ({
   ...action,
-  run: globalHandlers[action.id],
+  run: runOf(action.id),
 }));
 
 /** What the palette lists. */
@@ -159,5 +173,5 @@ export const allActions: readonly RunnableAction[] = [
 ];
 
 export function runGlobalAction(id: GlobalActionId): void {
-  void globalHandlers[id]?.();
+  void runOf(id)?.();
 }

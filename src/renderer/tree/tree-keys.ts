@@ -1,3 +1,4 @@
+import { once } from '../keyboard/held-down.ts';
 import { platform } from '../platform.ts';
 import { app } from '../state/app.ts';
 
@@ -23,11 +24,11 @@ function takeLetter({ key, timeStamp }: KeyboardEvent): boolean {
 
 function takeCommand(key: string): boolean {
   const path = app.tree.selectedPath;
-  if (key === 'v') void app.files.pasteFiles();
+  if (key === 'v') once(() => app.files.pasteFiles())();
   else if (path === null) return false;
   else if (key === 'c') app.files.copyFiles([path]);
   else if (key === 'x') app.files.cutFiles([path]);
-  else if (key === 'd') void app.files.duplicate(path);
+  else if (key === 'd') once(() => app.files.duplicate(path))();
   else return false;
   return true;
 }
