@@ -32,6 +32,26 @@ test('a double click means one thing, whatever its first press brings under the 
   await page.getByTitle('Next', { exact: true }).dblclick();
   await expect.poll(() => found.innerText()).toContain(`${before + 2}`);
 
+  // The second press on an answer comes when the question has gone, and is not for the text behind it.
+  await page.keyboard.press('Escape');
+  await page.getByTitle('Project', { exact: true }).click();
+  const cancel = page.frameLocator('iframe').getByRole('button', { name: 'Cancel' });
+  for (let gap = Infinity; gap > 450;) {
+    await page.getByRole('treeitem', { name: 'package.json' }).click();
+    await page.keyboard.press('Delete');
+    const { x, y, width, height } = (await cancel.boundingBox())!;
+    const began = performance.now();
+    await page.mouse.click(x + width / 2, y + height / 2);
+    await page.waitForFunction(() => document.querySelector('dialog:modal') === null);
+    await page.mouse.down({ clickCount: 2 });
+    gap = performance.now() - began;
+    await page.mouse.up({ clickCount: 2 });
+  }
+  await page.waitForTimeout(300);
+  expect(await page.evaluate(() => document.activeElement!.closest<HTMLElement>('[data-place]')?.dataset.place)).toBe(
+    'files',
+  );
+
   // Where Stop was, a press starts the task.
   const begun = () => (existsSync(join(folder, 'begun')) ? readFileSync(join(folder, 'begun'), 'utf8') : '');
   await page.keyboard.press('Control+Shift+A');

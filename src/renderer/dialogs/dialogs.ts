@@ -1,3 +1,4 @@
+import '../components/second-press.ts';
 import { mount } from 'svelte';
 import { DIALOGS_PATH } from '../../shared/dialogs.ts';
 import { lineOver } from '../../shared/line.ts';
