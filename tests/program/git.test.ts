@@ -79,8 +79,8 @@ test('the branch button follows the checkout, switches branches and reaches the 
   expect(await report.locator('pre').textContent()).toContain('[rejected]');
   // Nobody here has seen what a forced push would replace: it would be refused as well.
   expect(await report.getByText('Force Push').count()).toBe(0);
-  await report.getByText('Pull', { exact: true }).click();
-  await report.getByText('Merge', { exact: true }).click();
+  await report.getByText('Pull', { exact: true }).press('Enter');
+  await report.getByText('Merge', { exact: true }).press('Enter');
   await shows('feature/login ↑2');
   expect(await remote('Push')).toBe('Pushed');
 });
