@@ -101,7 +101,7 @@ test('what Gradle wants told apart can be chosen there and then, for the app and
   await page.keyboard.type('Show Tasks');
   await page.keyboard.press('Enter');
   await page.click('.task:has(.cmd:text-is("./gradlew :app:lintDebug")) .run');
-  await page.getByRole('button', { name: 'lint prodDebug' }).click();
+  await page.getByRole('button', { name: 'lint prodDebug' }).press('Enter');
   await expect.poll(log).toContain('> Task :app:lintProdDebug');
   expect(await run.count()).toBe(0);
   await page.locator('.run-group').getByRole('button', { name: 'Run prodDebug on Pixel 9' }).click();
@@ -127,13 +127,13 @@ test('a further worktree begins with what Gradle has named in another, and with 
   const { folder, page, log, run } = await openProject({ flavours: 'Demo Prod' });
   const fix = addWorktree(folder, 'fix');
   await run.click();
-  await page.getByRole('button', { name: 'Run prodDebug' }).click();
+  await page.getByRole('button', { name: 'Run prodDebug' }).press('Enter');
   await expect.poll(log).toContain('Log for dev.harbor.prodDebug');
 
   await page.locator('.worktree', { hasText: 'fix' }).click();
   await page.locator('.item.active', { hasText: 'fix' }).waitFor();
   await page.locator('.run-group').getByRole('button', { name: 'Run prodDebug on Pixel 9' }).click();
-  await page.getByRole('button', { name: 'Stop It and Run' }).click();
+  await page.getByRole('button', { name: 'Stop It and Run' }).press('Enter');
   await expect.poll(log).toContain('Log for dev.harbor.prodDebug');
   expect(existsSync(join(fix, 'app/build/outputs/apk/prodDebug'))).toBe(true);
 });

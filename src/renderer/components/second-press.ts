@@ -55,18 +55,16 @@ function press(event: PointerEvent): void {
 }
 
 /** Whether the first press has done it. Another row, which has come there since, is meant, too. */
-function isDone({ target, type }: MouseEvent): boolean {
-  const control = controlAt(target);
-  return (
-    type === 'click' && control.matches('button, a') && !control.matches(STEPS) && (isAgain || !control.matches(ROWS))
-  );
+function isDone(control: Element): boolean {
+  return control.matches('button, a') && !control.matches(STEPS) && (isAgain || !control.matches(ROWS));
 }
 
 /** The browser counts for itself: what it takes for a press of its own is one. */
 function swallow(event: MouseEvent): void {
-  if (event.detail < 2 || !event.isTrusted || !(strayed || isDone(event))) return;
+  if (event.detail < 2 || !event.isTrusted || !(strayed || isDone(controlAt(event.target)))) return;
+  // The keyboard, too, stays where the first press has led.
   event.preventDefault();
-  event.stopImmediatePropagation();
+  if (strayed || event.type === 'click') event.stopImmediatePropagation();
   if (!strayed) return;
   if (event.type !== 'mouseup' || event.detail !== 2 || event.button !== 0 || !first) return;
   const { control } = first;

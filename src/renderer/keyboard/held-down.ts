@@ -50,7 +50,7 @@ function note(event: KeyboardEvent): void {
   const hasLedHere = target !== series.on;
   const isStray = repeat
     ? hasLedHere || target instanceof HTMLButtonElement
-    : hasLedHere && key === 'Enter' && (series.on === null || isText(target));
+    : key === 'Enter' && (hasLedHere ? series.on === null || isText(target) : goesOn && isDone(target));
   if (isStray) stop(event);
 }
 
@@ -58,6 +58,10 @@ function stop(event: KeyboardEvent): void {
   event.preventDefault();
   event.stopImmediatePropagation();
 }
+
+/** As for a double click. */
+const isDone = (target: EventTarget | null): boolean =>
+  target instanceof HTMLButtonElement && !target.matches('[data-steps]');
 
 /** There a second Enter writes over what was found, and that is saved. A terminal knows itself whether an agent reads. */
 const isText = (target: EventTarget | null): boolean =>
