@@ -89,7 +89,7 @@ test('a double click skips one commit of a rebase, and not the next one with it'
   expect(done()).toBe(2);
 });
 
-test('a key that is held closes one tab, and takes nothing from the text or the shell behind it', async () => {
+test('a button acts once for two quick presses; a key that is held closes one tab, and takes nothing from the text or the shell behind it', async () => {
   const names = ['one.txt', 'two.txt', 'three.txt'];
   const folder = scratchProject(Object.fromEntries(names.map((name) => [name, 'moored'])));
   const { page } = await startProgram({ folder });
@@ -106,6 +106,19 @@ test('a key that is held closes one tab, and takes nothing from the text or the 
     }
     await page.keyboard.up(key);
   };
+
+  const plus = page.getByTitle('New Terminal');
+  const shells = async (count: number) => {
+    await expect.poll(() => page.locator('.tab').count()).toBe(count);
+    await page.waitForFunction(() => document.activeElement?.closest('.xterm')?.checkVisibility());
+    await expect.poll(() => page.locator('.xterm-rows:visible').innerText()).toMatch(/\S/);
+  };
+  await shells(1);
+  await plus.dblclick();
+  await shells(2);
+  await plus.focus();
+  for (const _ of [1, 2]) await page.keyboard.press('Enter');
+  await shells(3);
 
   await page.keyboard.type('echo a line half written');
   await page.getByTitle('Project', { exact: true }).click();
