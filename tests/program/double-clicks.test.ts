@@ -27,10 +27,9 @@ test('a double click means one thing, whatever its first press brings under the 
   await page.keyboard.press('Control+f');
   await page.keyboard.type('const berth');
   const found = page.locator('.find-bar .count');
-  await expect.poll(() => found.innerText()).toContain('80');
-  const before = Number.parseInt(await found.innerText(), 10);
+  await expect.poll(() => found.innerText()).toBe('14 of 80');
   await page.getByTitle('Next', { exact: true }).dblclick();
-  await expect.poll(() => found.innerText()).toContain(`${before + 2}`);
+  await expect.poll(() => found.innerText()).toBe('16 of 80');
 
   // The second press on an answer comes when the question has gone, and is not for the text behind it.
   await page.keyboard.press('Escape');

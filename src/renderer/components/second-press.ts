@@ -16,7 +16,10 @@ const CONTROLS = 'button, a, input, textarea, select, label, summary, [role], [t
 const STEPS = '[data-steps]';
 const ROWS = '.list-row, [role="tab"], [role="option"], [role="treeitem"]';
 
-let first: { control: Element; at: number; x: number; y: number; button: number } | null = null;
+type Press = { control: Element; at: number; x: number; y: number; button: number };
+let first: Press | null = null;
+/** The newest one, whatever it was. */
+let last: Press | null = null;
 /** The press under way is the second half of a double click. */
 let isSecond = false;
 /** It is for `first`, and not for what it has hit. */
@@ -50,8 +53,9 @@ function press(event: PointerEvent): void {
   const control = controlAt(target);
   strayed = isSecond && !isOneKind(first!.control, control);
   isAgain = isSecond && first!.control === control;
+  last = { control, at, x, y, button };
   if (strayed) event.stopImmediatePropagation();
-  else first = { control, at, x, y, button };
+  else first = last;
 }
 
 /** Whether the first press has done it. Another row, which has come there since, is meant, too. */
@@ -61,6 +65,7 @@ function isDone(control: Element): boolean {
 
 /** The browser counts for itself: what it takes for a press of its own is one. */
 function swallow(event: MouseEvent): void {
+  if (event.type === 'mousedown' && event.detail === 1) first = last;
   if (event.detail < 2 || !event.isTrusted || !(strayed || isDone(controlAt(event.target)))) return;
   // The keyboard, too, stays where the first press has led.
   event.preventDefault();
