@@ -547,6 +547,41 @@ test('the blame column stays before the code, and the caret behind it, wherever 
   expect(await crooked()).toEqual([]);
 });
 
+test('the blame column says of each line whose it is, after every save and commit', async () => {
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args]);
+  const commit = (folder: string) => {
+    git(folder, 'add', '.');
+    git(folder, 'commit', '-qm', 'Go on');
+  };
+  const prepare = (folder: string) => (git(folder, 'init', '-q'), commit(folder));
+  const { page, path } = await editing({ 'a.txt': 'one\ntwo\nthree\nfour\nfive\nsix\nseven' }, { prepare });
+  await toStart(page);
+  await page.locator('.view-line').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Annotate with Git Blame' }).click();
+  await page.locator('.tarvik-blame', { hasText: 'Ada' }).first().waitFor();
+  const typed = async () =>
+    (await shown(page)).flatMap((line) =>
+      line.includes('Uncommitted') ? [line.replace('Uncommitted', '').trim()] : [],
+    );
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.press('End');
+  await page.keyboard.type('\nnew');
+  await expect.poll(typed).toEqual(['new']);
+  // The column is as wide as it will be, and few of its lines change from here on.
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('\nnewer');
+  await expect.poll(typed).toEqual(['new', 'newer']);
+  await page.keyboard.press('Home');
+  await page.keyboard.press('Backspace');
+  await expect.poll(typed).toEqual(['new', 'twonewer']);
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.press('Delete');
+  await expect.poll(typed).toEqual(['ne', 'new', 'twonewer']);
+  commit(path('.'));
+  await expect.poll(async () => (await shown(page)).filter((line) => line.includes('Ada')).length).toBe(8);
+});
+
 test('a file keeps its undo under a new name, and its place over a reload', async () => {
   const lines = Array.from({ length: 200 }, (_, at) => `line ${at}`).join('\n');
   const { page, path, read } = await editing({ 'src/a.txt': lines });

@@ -18,7 +18,7 @@ export class BlameColumn {
     const model = this.code.getModel();
     const isShown = model !== null && given.length > 0;
     const entries = isShown ? this.#aligned(model, given) : [];
-    this.#drawn.set(isShown ? this.#decorations(model, entries) : []);
+    this.#draw(isShown ? this.#wanted(model, entries) : []);
     this.code.updateOptions({ guides: { indentation: !isShown, bracketPairs: false } });
     this.code.getDomNode()?.style.setProperty('--blame-width', isShown ? this.#width() : '0');
     if (isShown !== this.#wasShown) this.#drawTopLines();
@@ -37,12 +37,26 @@ export class BlameColumn {
     for (const now of [height - 1, height]) this.code.layout({ width, height: now });
   }
 
-  #decorations(model: editor.ITextModel, entries: readonly BlameEntry[]): editor.IModelDeltaDecoration[] {
+  /** In a long file only what is another now: all of it anew, after each save, holds up whoever types on. */
+  #draw(wanted: readonly BlameEntry[]): void {
+    if (wanted.length === 0) return this.#drawn.clear();
+    const missing = new Map(wanted.map((entry) => [entry.line, entry]));
+    const all = this.code.getModel()!.getFullModelRange();
+    const surplus = this.code.getDecorationsInRange(all)!.filter((drawn) => {
+      const { startLineNumber: line } = drawn.range;
+      return isEntry(drawn) && !(isSame(drawn, missing.get(line)) && missing.delete(line));
+    });
+    if (surplus.length + missing.size > wanted.length / 2) return void this.#drawn.set(wanted.map(decorationOf));
+    this.code.removeDecorations(surplus.map(({ id }) => id));
+    this.#drawn.append([...missing.values()].map(decorationOf));
+  }
+
+  #wanted(model: editor.ITextModel, entries: readonly BlameEntry[]): BlameEntry[] {
     const last = model.getLineCount();
     const shown = entries.filter(({ line }) => line >= 1 && line <= last);
     // To git an empty line at the end is none, but one goes on writing there.
     if (!shown.some(({ line }) => line === last)) shown.push(blankEntry(entries, last, ''));
-    return shown.map(decorationOf);
+    return shown;
   }
 
   /** A tab reaches to the next stop, counted from where the column begins: so the code has to begin at one. */
@@ -93,23 +107,31 @@ export class BlameColumn {
 const isEntry = ({ options }: editor.IModelDecoration) =>
   options.before?.inlineClassName?.includes('tarvik-blame') ?? false;
 
+/** Typing may have moved or widened the one that is drawn. */
+function isSame({ range, options }: editor.IModelDecoration, entry: BlameEntry | undefined): boolean {
+  const drawn = options.before?.attachedData as BlameEntry;
+  if (!entry || range.startColumn > 1 || !monaco.Range.isEmpty(range)) return false;
+  return (['text', 'shade', 'hover', 'commit'] as const).every((part) => drawn[part] === entry[part]);
+}
+
 const blankEntry = (entries: readonly BlameEntry[], line: number, hover: string): BlameEntry => ({
   ...{ line, shade: 'uncommitted', hover },
   text: ' '.repeat(columnsOf(entries[0]!.text)),
 });
 
 /** An edit on a line keeps its entry; the caret never stands in it. */
-const decorationOf = ({ line, text, shade, hover, commit }: BlameEntry): editor.IModelDeltaDecoration => ({
-  range: new monaco.Range(line, 1, line, 1),
+const decorationOf = (entry: BlameEntry): editor.IModelDeltaDecoration => ({
+  range: new monaco.Range(entry.line, 1, entry.line, 1),
   options: {
     before: {
-      content: text,
+      content: entry.text,
+      attachedData: entry,
       // The commit goes with its line, wherever typing moves that.
-      inlineClassName: `tarvik-blame tarvik-blame-${shade}${commit ? ` tarvik-blame-of-${commit}` : ''}`,
+      inlineClassName: `tarvik-blame tarvik-blame-${entry.shade}${entry.commit ? ` tarvik-blame-of-${entry.commit}` : ''}`,
       cursorStops: monaco.editor.InjectedTextCursorStops.None,
     },
     showIfCollapsed: true,
-    hoverMessage: { value: hover, isTrusted: false },
+    hoverMessage: { value: entry.hover, isTrusted: false },
     // Else what is typed at the start of a line would push the column to the right.
     stickiness: monaco.editor.TrackedRangeStickiness.GrowsOnlyWhenTypingBefore,
   },
