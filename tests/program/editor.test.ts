@@ -654,10 +654,12 @@ test('code wears the colours of the house, and a word is a keyword only where it
   const { page } = await editing(Object.fromEntries(cases.map(([name, text]) => [name, text])));
   for (const [name, , colours] of cases) {
     await front(page, name);
+    // In one go: a line that is drawn anew in between has no colour.
     const words = () =>
-      page.locator('.slot:not(.hidden) .view-line span span').evaluateAll((spans) => {
+      page.evaluate(() => {
         const found: Record<string, string[]> = {};
-        for (const span of spans) (found[getComputedStyle(span).color] ??= []).push(span.textContent!.trim());
+        for (const span of document.querySelectorAll('.slot:not(.hidden) .view-line span span'))
+          (found[getComputedStyle(span).color] ??= []).push(span.textContent!.trim());
         return found;
       });
     await expect.poll(words).toMatchObject(colours);
