@@ -84,6 +84,18 @@ test.each([
     'g(a) {\n  d(a);\n  e(a);\n  h(a);\n}\n\nf(a) {\n  b(a);\n  c(a);\n}\n',
     'g(a) {\n  d(a);\n  e(a);\n  h(a);\n}\n\nf(a) {\n  b(a);\n  |c(a);\n}\n',
   ],
+  [
+    'a line in a function that others have moved, and begun anew',
+    'f(a) {\n  return get(a, 1);|\n}\n\ng(a) {\n  b(a);\n  c(a);\n}\n',
+    'g(a) {\n  b(a);\n  c(a);\n}\n\nf(a) {\n  if (!a) return;\n  return get(a, 1);\n}\n',
+    'g(a) {\n  b(a);\n  c(a);\n}\n\nf(a) {\n  if (!a) return;\n  return get(a, 1);|\n}\n',
+  ],
+  [
+    'a line around which others have put a block',
+    'f(a) {\n  return get(|a, 1);\n}\n',
+    'f(a) {\n  try {\n    return get(a, 1);\n  } catch (e) {\n    get(e);\n  }\n}\n',
+    'f(a) {\n  try {\n    return get(|a, 1);\n  } catch (e) {\n    get(e);\n  }\n}\n',
+  ],
   ['a place within a word', 'one\ntwo\nthr|ee\n', 'ONE\nnew\ntwo\nthree\n', 'ONE\nnew\ntwo\nthr|ee\n'],
 ])('who is about to type keeps %s', (_, text, after, kept) => {
   const [shown, [place]] = besideCarets(text.replace('|', ''), after, [text.indexOf('|')]);

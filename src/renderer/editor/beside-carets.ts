@@ -2,6 +2,7 @@
  * What others wrote, as somebody sees it who is about to type there. Formatters mostly move words apart and put signs
  * between them: so a caret is known by the words beside it, and what lies between these stays as they had it.
  */
+import { indentationOf, KnownLines } from './known-lines.ts';
 import { type LineChange, lineChanges } from './line-changes.ts';
 import { sameEnds } from './same-ends.ts';
 import { CLOSES, depthOf, LONG, OPENS, sayTheSame, type Word, type WordChange, wordChanges, wordsOf } from './words.ts';
@@ -19,8 +20,6 @@ export function besideCarets(before: string, after: string, carets: readonly num
   const isWithin = (caret: number) => caret >= head && caret <= before.length - tail;
   const surroundings = carets.some(isWithin) ? new Surroundings(old, now) : null;
   const held = carets.map((caret): Held => {
-    const moved = isWithin(caret) ? movedAlong(before, after, caret) : null;
-    if (moved !== null) return standAt(moved - head);
     if (surroundings && isWithin(caret)) return surroundings.placeOf(caret - head);
     return standAt(caret - head + (caret < head ? 0 : now.length - old.length));
   });
@@ -61,12 +60,14 @@ class Surroundings {
   /** Where each line begins, and where the last one ends. */
   readonly #old: number[];
   readonly #now: number[];
+  readonly #known: KnownLines;
 
   constructor(
     private before: string,
     private after: string,
   ) {
     const [old, now] = [before.split('\n'), after.split('\n')];
+    this.#known = new KnownLines(old, now);
     this.#changes = lineChanges(old, now);
     [this.#old, this.#now] = [startsOf(old), startsOf(now)];
   }
@@ -77,6 +78,8 @@ class Surroundings {
       old.findLastIndex((start) => start <= caret),
       old.length - 2,
     );
+    const known = this.#inKnownLine(line, caret - old[line]!);
+    if (known !== null) return standAt(known);
     const untouched = this.#untouched(line);
     if (untouched !== null) return standAt(now[untouched]! + caret - old[line]!);
     const goneOn = caret === this.before.length ? this.#goneOn(line) : null;
@@ -102,6 +105,17 @@ class Surroundings {
     return { ...held, start: start + there, end: end + there };
   }
 
+  #inKnownLine(line: number, column: number): number | null {
+    const place = this.#known.placeOf(line, line + 1);
+    if (!place) return null;
+    const was = this.before.slice(this.#old[line], this.#old[line + 1]! - 1);
+    const is = this.after.slice(this.#now[place.line], this.#now[place.line + 1]! - 1);
+    // Somebody may be about to type behind space that others took away.
+    if (was !== is && was.trim() === '') return null;
+    const moved = column + indentationOf(is).length - indentationOf(was).length;
+    return this.#now[place.line]! + Math.min(Math.max(moved, 0), is.length);
+  }
+
   /** Where a line is now that others left as it was, with as many lines as before right above and below it. */
   #untouched(line: number): number | null {
     let shift = 0;
@@ -122,17 +136,6 @@ class Surroundings {
     if (end <= line || own.trim() === '' || !now?.startsWith(own) || !WORD.test(now.slice(own.length))) return null;
     return this.#now[this.#now.length - 1 - lines.length + line - start]! + own.length;
   }
-}
-
-/** Where a caret is whose line others have moved together with the ones beside it. */
-function movedAlong(before: string, after: string, caret: number): number | null {
-  const start = before.lastIndexOf('\n', before.lastIndexOf('\n', caret - 1) - 1);
-  const end = before.indexOf('\n', before.indexOf('\n', caret) + 1);
-  const lines = before.slice(start, end + 1);
-  if (start < 0 || end <= caret || lines.split('\n').length !== 5 || !WORD.test(lines)) return null;
-  const place = after.indexOf(lines);
-  const isOne = place >= 0 && [before, after].every((text) => text.indexOf(lines) === text.lastIndexOf(lines));
-  return isOne ? place + caret - start : null;
 }
 
 function startsOf(lines: string[]): number[] {

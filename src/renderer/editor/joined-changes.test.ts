@@ -53,7 +53,7 @@ test.each([
     'a 1\nc 1\nd 1\nb 1\nb 2\nb 3\n',
     'a 1\nd 1\nb 1\nb 2\nb 3\n',
     'a 1\nb 1\nb 2\nb 3\nc 1\nd 1\n',
-    'a 1\nd 1\nb 1\nb 2\nb 3\n',
+    'a 1\nb 1\nb 2\nb 3\nd 1\n',
   ],
   [
     'an empty line in which one begins to type, and other words above it',
@@ -97,7 +97,28 @@ test.each([
     'f {\n  a = 1;\n  log(a);\n  return 2;\n}\ng {\n  a = 3;\n  log(a);\n  return 4;\n}\n',
     'f {\n  a = 1;\n  log(a); // new\n  return 2;\n}\ng {\n  a = 3;\n  log(a);\n  return 4;\n}\n',
     'g {\n  a = 3;\n  log(a);\n  return 4;\n}\nf {\n  a = 5;\n  log(a);\n  return 2;\n}\n',
-    null,
+    'g {\n  a = 3;\n  log(a);\n  return 4;\n}\nf {\n  a = 5;\n  log(a); // new\n  return 2;\n}\n',
+  ],
+  [
+    'a new line in a function that others moved into a block',
+    'f(a) {\n  b = get(a);\n  return set(a, b);\n}\n\ng() {\n  h();\n}\n',
+    'f(a) {\n  b = get(a);\n  new;\n  return set(a, b);\n}\n\ng() {\n  h();\n}\n',
+    'g() {\n  h();\n}\n\nif (c) {\n  f(a) {\n    b = get(a);\n    return set(a, b);\n  }\n}\n',
+    'g() {\n  h();\n}\n\nif (c) {\n  f(a) {\n    b = get(a);\n    new;\n    return set(a, b);\n  }\n}\n',
+  ],
+  [
+    'a new line below one around which others put a block',
+    'f(a) {\n  return get(a, 1);\n}\n',
+    'f(a) {\n  return get(a, 1);\n  new;\n}\n',
+    'f(a) {\n  try {\n    return get(a, 1);\n  } catch {\n    c();\n  }\n}\n',
+    'f(a) {\n  try {\n    return get(a, 1);\n    new;\n  } catch {\n    c();\n  }\n}\n',
+  ],
+  [
+    'a line that others made a function of',
+    'f(a) {\n  b();\n  return get(a, 1);\n}\n',
+    'f(a) {\n  b();\n  return get(a, 12);\n}\n',
+    'f(a) {\n  b();\n  return g(a);\n}\n\ng(a) {\n  return get(a, 1);\n}\n',
+    'f(a) {\n  b();\n  return g(a);\n}\n\ng(a) {\n  return get(a, 12);\n}\n',
   ],
   ['all of it', 'a\nb\nc\n', 'a\nB\nc\n', '', null],
 ])('%s: %j becomes %j here and %j there', (_, base, mine, theirs, joined) => {

@@ -1,6 +1,16 @@
+import { joinInLines } from './known-lines.ts';
 import { type LineChange, lineChanges } from './line-changes.ts';
 import { inSingleLines } from './single-lines.ts';
-import { depthOf, LONG, sayTheSame, type Word, type WordChange, wordChanges, wordsOf as partsOf } from './words.ts';
+import {
+  depthOf,
+  keyOf,
+  LONG,
+  sayTheSame,
+  type Word,
+  type WordChange,
+  wordChanges,
+  wordsOf as partsOf,
+} from './words.ts';
 
 /** A text's lines, and whether a line feed ends the last of them. */
 type Lines = { lines: string[]; ended: boolean };
@@ -24,6 +34,8 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
 export function joinChanges(base: string, mine: string, theirs: string, meeting?: Meeting): string | null {
   if (mine === theirs || theirs === base) return mine;
   if (mine === base) return theirs;
+  const inLines = joinInLines(base, mine, theirs);
+  if (inLines !== null) return inLines;
   // Mine go over the very lines that both changed, not over all that the other one changed around them.
   const joined = meeting === 'mine' ? null : join(base, mine, theirs, false, meeting);
   const all = joined ?? join(base, mine, theirs, true, meeting);
@@ -158,13 +170,6 @@ function isOnlyMoved(before: string[], after: string[], moved: Set<string>): boo
   return equal(left.toSorted(), after.map(keyOf).toSorted());
 }
 
-/** What a line says, however a formatter lays it out. */
-const keyOf = (line: string): string =>
-  line
-    .replace(/[;,]?\s*$/, '')
-    .replace(/['`]/g, '"')
-    .match(/[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu)
-    ?.join(' ') ?? '';
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}_$]+/gu) ?? [];
 
 /** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */

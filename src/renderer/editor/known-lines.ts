@@ -1,0 +1,100 @@
+import { type LineChange, lineChanges } from './line-changes.ts';
+import { keyOf } from './words.ts';
+
+/** So many words tell a place from others. */
+const TELLING = 3;
+/** So many lines are looked at for them. */
+const AROUND = 50;
+
+/** Where some lines are now, and one of them, or one beside them, as it would be indented there. */
+type Place = { line: number; indent: (line: string) => string };
+
+/**
+ * Lines that others left as they were, wherever these stand now: in a function that they moved, in a new one, or in a
+ * block that they put around them. Line by line such ones seem to be gone, or to be others that read alike; so they are
+ * known by their words, and by those beside them where that takes more.
+ */
+export class KnownLines {
+  readonly #old: ByWords;
+  readonly #now: ByWords;
+
+  constructor(
+    private old: string[],
+    private now: string[],
+  ) {
+    [this.#old, this.#now] = [new ByWords(old), new ByWords(now)];
+  }
+
+  /** Null: they changed these, or it cannot be told which they are. */
+  placeOf(start: number, end: number): Place | null {
+    let [from, to] = [start, end];
+    const isThere = (from: number, to: number) =>
+      from >= 0 && to <= this.old.length && this.#now.placesOf(this.#old.lines.slice(from, to)).length > 0;
+    if (start < end && !isThere(start, end)) return null;
+    while (to - from < end - start + AROUND) {
+      const part = this.#old.lines.slice(from, to);
+      const words = part.join('\n').match(/[\p{L}\p{N}]+/gu) ?? [];
+      const [place, ...others] = words.length >= TELLING ? this.#now.placesOf(part) : [];
+      if (place !== undefined && others.length === 0 && this.#old.placesOf(part).length === 1) {
+        const said = part.findIndex((line) => line !== '');
+        return { line: place + start - from, indent: indentedAs(this.old[from + said]!, this.now[place + said]!) };
+      }
+      if (isThere(from - 1, to)) from--;
+      else if (isThere(from, to + 1)) to++;
+      else return null;
+    }
+    return null;
+  }
+}
+
+class ByWords {
+  readonly lines: string[];
+  readonly #places = new Map<string, number[]>();
+
+  constructor(lines: string[]) {
+    this.lines = lines.map((line) => line.trim());
+    for (const [at, line] of this.lines.entries()) {
+      const places = this.#places.get(line);
+      if (places) places.push(at);
+      else this.#places.set(line, [at]);
+    }
+  }
+
+  placesOf(part: string[]): number[] {
+    const places = this.#places.get(part[0] ?? '') ?? [];
+    return places.filter((at) => part.every((line, behind) => line === this.lines[at + behind]));
+  }
+}
+
+export const indentationOf = (line: string): string => line.match(/^\s*/)![0];
+
+const indentedAs = (old: string, now: string) => {
+  const [before, after] = [old, now].map(indentationOf) as [string, string];
+  const [more, less] = [after.slice(before.length), before.slice(after.length)];
+  return (line: string) => {
+    if (after === before + more) return line.trim() && more + line;
+    return before === after + less && line.startsWith(less) ? line.slice(less.length) : line;
+  };
+};
+
+/** What I typed goes along with the lines in which it stands. Null: not all of it is in such lines. */
+export function joinInLines(base: string, mine: string, theirs: string): string | null {
+  const [old, my, their] = [base, mine, theirs].map((text) => text.split('\n')) as [string[], string[], string[]];
+  const found = lineChanges(old, their);
+  const brought = new Set(found.flatMap(({ lines }) => lines).map(keyOf));
+  const known = new KnownLines(old, their);
+  const typed: LineChange[] = [];
+  for (const { start, end, lines } of lineChanges(old, my)) {
+    // The same new line in both may be one.
+    if (lines.some((line) => line.trim() !== '' && brought.has(keyOf(line)))) return null;
+    const place = known.placeOf(start, end);
+    if (!place && found.some((other) => other.start <= end && other.end >= start)) return null;
+    const above = found.filter((other) => other.end < start);
+    const shift = above.reduce((sum, { start, end, lines }) => sum + lines.length - (end - start), 0);
+    const line = place?.line ?? start + shift;
+    typed.push({ start: line, end: line + end - start, lines: place ? lines.map(place.indent) : lines });
+  }
+  for (const { start, end, lines } of typed.sort((a, b) => b.start - a.start))
+    their.splice(start, end - start, ...lines);
+  return their.join('\n');
+}
