@@ -316,8 +316,8 @@ export class FileOnDisk {
     const isOld = past.some(({ before }) => before === theirs) || (theirs !== '' && this.#known.has(hash));
     // Exactly an old text is what somebody went back to. An empty one is a file that is being written, and one that a
     // formatter may have made of what stood there right before our last words is not to take them away.
-    if (isOld && (past.find(({ before }) => areSameWords(before, theirs))?.before ?? theirs) === theirs)
-      return beginning;
+    const laidOut = past.find(({ before }) => readBy(theirs, [before]) !== undefined);
+    if (isOld && (laidOut?.before ?? theirs) === theirs) return beginning;
     const read = readBy(theirs, [beginning, ...past.map(({ before }) => before)]);
     if (read !== undefined) return read;
     let unread = 0;

@@ -487,6 +487,20 @@ test('a checkout takes back all that was saved since, however long one typed; wh
   expect([a!.text(), disk.files.get('/a')!.text]).toEqual([sorted, sorted]);
 });
 
+test('a checkout takes back what an agent moved, and what was typed since', async () => {
+  const [a] = await open('/a');
+  const [one, two] = ['one() {\n  first();\n}\n', 'two() {\n  second();\n}\n'];
+  for (const text of [one + two, two + one]) {
+    writeOutside('/a', text);
+    await later(2_000);
+  }
+  a!.type('typed');
+  await later(1_100);
+  writeOutside('/a', one + two);
+  await later(2_000);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual([one + two, one + two]);
+});
+
 test('what was saved through a link stays in its file when a branch leads the link to another one', async () => {
   const [a] = await open('/a');
   a!.type('\nmine');
