@@ -67,8 +67,8 @@ class Surroundings {
     private after: string,
   ) {
     const [old, now] = [before.split('\n'), after.split('\n')];
-    this.#known = new KnownLines(old, now);
     this.#changes = lineChanges(old, now);
+    this.#known = new KnownLines(old, now, this.#changes);
     [this.#old, this.#now] = [startsOf(old), startsOf(now)];
   }
 

@@ -114,6 +114,20 @@ test.each([
     'f(a) {\n  try {\n    return get(a, 1);\n    new;\n  } catch {\n    c();\n  }\n}\n',
   ],
   [
+    'a line in a function that others wrote a second time, and then took away where it was',
+    'a(b) {\n  // Of all that are left.\n  c = get(b);\n  return set(b, c);\n}\nd()\na(b) {\n  // Of all that are left.\n  c = get(b);\n  return set(b, c);\n}\n',
+    'a(b) {\n  // Of all that are left.\n  c = get(b, 1);\n  return set(b, c);\n}\nd()\na(b) {\n  // Of all that are left.\n  c = get(b);\n  return set(b, c);\n}\n',
+    'd()\na(b) {\n  // Of all that are left.\n  c = get(b);\n  return set(b, c);\n}\n',
+    'd()\na(b) {\n  // Of all that are left.\n  c = get(b, 1);\n  return set(b, c);\n}\n',
+  ],
+  [
+    'a new line at the end of a function that is gone',
+    'f(a) {\n  return a;\n}\n\ng(b) {\n  return b;\n}\n\n// The last of all three.\nh(c) {\n}\n',
+    'f(a) {\n  return a;\n}\n\ng(b) {\n  return b;\n  new;\n}\n\n// The last of all three.\nh(c) {\n}\n',
+    'f(a) {\n  return a;\n}\n\n// The last of all three.\nh(c) {\n}\n',
+    null,
+  ],
+  [
     'a line that others made a function of',
     'f(a) {\n  b();\n  return get(a, 1);\n}\n',
     'f(a) {\n  b();\n  return get(a, 12);\n}\n',

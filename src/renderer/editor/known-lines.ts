@@ -3,8 +3,12 @@ import { keyOf } from './words.ts';
 
 /** So many words tell a place from others. */
 const TELLING = 3;
+/** So many tell that some lines are the copy of others. */
+const COPIED = 12;
 /** So many lines are looked at for them. */
 const AROUND = 50;
+/** Of so many places that read alike none is sought out: a log may say the same for ever. */
+const MANY = 1_000;
 
 /** Where some lines are now, and one of them, or one beside them, as it would be indented there. */
 type Place = { line: number; indent: (line: string) => string };
@@ -21,29 +25,60 @@ export class KnownLines {
   constructor(
     private old: string[],
     private now: string[],
+    private changes: LineChange[],
   ) {
     [this.#old, this.#now] = [new ByWords(old), new ByWords(now)];
   }
 
   /** Null: they changed these, or it cannot be told which they are. */
   placeOf(start: number, end: number): Place | null {
+    return this.#placeNow(start, end) ?? this.#placeInCopy(start, end);
+  }
+
+  #placeNow(start: number, end: number): Place | null {
     let [from, to] = [start, end];
     const isThere = (from: number, to: number) =>
       from >= 0 && to <= this.old.length && this.#now.placesOf(this.#old.lines.slice(from, to)).length > 0;
     if (start < end && !isThere(start, end)) return null;
+    const bottom = this.#endOfBlock(start, end);
     while (to - from < end - start + AROUND) {
       const part = this.#old.lines.slice(from, to);
-      const words = part.join('\n').match(/[\p{L}\p{N}]+/gu) ?? [];
-      const [place, ...others] = words.length >= TELLING ? this.#now.placesOf(part) : [];
-      if (place !== undefined && others.length === 0 && this.#old.placesOf(part).length === 1) {
-        const said = part.findIndex((line) => line !== '');
-        return { line: place + start - from, indent: indentedAs(this.old[from + said]!, this.now[place + said]!) };
-      }
+      const [place, ...others] = countWords(part) >= TELLING ? this.#now.placesOf(part) : [];
+      const isOne = place !== undefined && others.length === 0 && this.#old.placesOf(part).length === 1;
+      if (isOne) return this.#within(start, from, place);
+      if (others.length > MANY) return null;
       if (isThere(from - 1, to)) from--;
-      else if (isThere(from, to + 1)) to++;
+      else if (to < bottom && isThere(from, to + 1)) to++;
       else return null;
     }
     return null;
+  }
+
+  /** Whoever moves a function may write it a second time before they take it away where it was. */
+  #placeInCopy(start: number, end: number): Place | null {
+    const gone = this.changes.find((change) => change.start <= start && change.end >= end && change.lines.length === 0);
+    const part = gone ? this.#old.lines.slice(gone.start, gone.end) : [];
+    const [place, ...others] = countWords(part) >= COPIED ? this.#now.placesOf(part) : [];
+    return gone && place !== undefined && others.length === 0 ? this.#within(start, gone.start, place) : null;
+  }
+
+  /** @param from where lines with words began that begin at `place` now */
+  #within(start: number, from: number, place: number): Place {
+    let said = 0;
+    while (this.#old.lines[from + said] === '') said++;
+    return { line: place + start - from, indent: indentedAs(this.old[from + said]!, this.now[place + said]!) };
+  }
+
+  /** What stands below less deep is of something else, which is there also when all of this is gone. */
+  #endOfBlock(start: number, end: number): number {
+    const isBlank = (at: number) => this.#old.lines[at] === '';
+    const depthAt = (at: number) => indentationOf(this.old[at] ?? '').length;
+    let [above, below] = [start - 1, end];
+    while (isBlank(above)) above--;
+    while (isBlank(below)) below++;
+    const depth = Math.max(depthAt(above), depthAt(below));
+    while (below < this.old.length && (isBlank(below) || depthAt(below) >= depth)) below++;
+    return below;
   }
 }
 
@@ -61,11 +96,22 @@ class ByWords {
   }
 
   placesOf(part: string[]): number[] {
-    const places = this.#places.get(part[0] ?? '') ?? [];
-    return places.filter((at) => part.every((line, behind) => line === this.lines[at + behind]));
+    let [rarest, places] = [0, this.#placesOf(part[0])];
+    for (const [at, line] of part.entries()) {
+      const others = this.#placesOf(line);
+      if (others.length < places.length) [rarest, places] = [at, others];
+    }
+    return places
+      .map((at) => at - rarest)
+      .filter((at) => part.every((line, behind) => line === this.lines[at + behind]));
+  }
+
+  #placesOf(line = ''): number[] {
+    return this.#places.get(line) ?? [];
   }
 }
 
+const countWords = (lines: string[]): number => lines.join('\n').match(/[\p{L}\p{N}]+/gu)?.length ?? 0;
 export const indentationOf = (line: string): string => line.match(/^\s*/)![0];
 
 const indentedAs = (old: string, now: string) => {
@@ -82,7 +128,7 @@ export function joinInLines(base: string, mine: string, theirs: string): string 
   const [old, my, their] = [base, mine, theirs].map((text) => text.split('\n')) as [string[], string[], string[]];
   const found = lineChanges(old, their);
   const brought = new Set(found.flatMap(({ lines }) => lines).map(keyOf));
-  const known = new KnownLines(old, their);
+  const known = new KnownLines(old, their, found);
   const typed: LineChange[] = [];
   for (const { start, end, lines } of lineChanges(old, my)) {
     // The same new line in both may be one.
