@@ -107,6 +107,13 @@ test.each([
     'g() {\n  h();\n}\n\nif (c) {\n  f(a) {\n    b = get(a);\n    new;\n    return set(a, b);\n  }\n}\n',
   ],
   [
+    'the first lines of a function that others moved',
+    'f(a, b, c) {}\n\ng() {\n  h();\n}\n\ni() {\n  j();\n}\n',
+    'f(a, b, c) {\n  new\n}\n\ng() {\n  h();\n}\n\ni() {\n  j();\n}\n',
+    'g() {\n  h();\n}\n\ni() {\n  j();\n}\n\nf(a, b, c) {}\n',
+    'g() {\n  h();\n}\n\ni() {\n  j();\n}\n\nf(a, b, c) {\n  new\n}\n',
+  ],
+  [
     'a new line below one around which others put a block',
     'f(a) {\n  return get(a, 1);\n}\n',
     'f(a) {\n  return get(a, 1);\n  new;\n}\n',

@@ -1,16 +1,7 @@
-import { joinInLines } from './known-lines.ts';
+import { KnownLines } from './known-lines.ts';
 import { type LineChange, lineChanges } from './line-changes.ts';
 import { inSingleLines } from './single-lines.ts';
-import {
-  depthOf,
-  keyOf,
-  LONG,
-  sayTheSame,
-  type Word,
-  type WordChange,
-  wordChanges,
-  wordsOf as partsOf,
-} from './words.ts';
+import { depthOf, LONG, sayTheSame, type Word, type WordChange, wordChanges, wordsOf as partsOf } from './words.ts';
 
 /** A text's lines, and whether a line feed ends the last of them. */
 type Lines = { lines: string[]; ended: boolean };
@@ -48,6 +39,28 @@ export function joinChanges(base: string, mine: string, theirs: string, meeting?
   if (byWords !== null && (all === null || !equal(wordsIn(partsOf(all)), wordsIn(partsOf(byWords))))) return byWords;
   // Who still types is ahead of the formatter, which comes back after the next save.
   return all ?? (isLaidOutAnew ? mine : null);
+}
+
+/** What I typed goes along with the lines in which it stands. Null: not all of it is in such lines. */
+function joinInLines(base: string, mine: string, theirs: string): string | null {
+  const [old, my, their] = [base, mine, theirs].map((text) => text.split('\n')) as [string[], string[], string[]];
+  const found = lineChanges(old, their);
+  const typed = lineChanges(old, my);
+  const own = withoutBrought(typed, found, base);
+  if (typed.some((change) => !own.includes(change))) return null;
+  const known = new KnownLines(old, their, found);
+  const placed: LineChange[] = [];
+  for (const { start, end, lines } of typed) {
+    const place = known.placeOf(start, end);
+    if (!place && found.some((other) => other.start <= end && other.end >= start)) return null;
+    const above = found.filter((other) => other.end < start);
+    const shift = above.reduce((sum, { start, end, lines }) => sum + lines.length - (end - start), 0);
+    const line = place?.line ?? start + shift;
+    placed.push({ start: line, end: line + end - start, lines: place ? lines.map(place.indent) : lines });
+  }
+  for (const { start, end, lines } of placed.sort((a, b) => b.start - a.start))
+    their.splice(start, end - start, ...lines);
+  return their.join('\n');
 }
 
 /** `isSingle`: each changed line counts alone, as far as it can be told which became which. */
@@ -170,6 +183,13 @@ function isOnlyMoved(before: string[], after: string[], moved: Set<string>): boo
   return equal(left.toSorted(), after.map(keyOf).toSorted());
 }
 
+/** What a line says, however a formatter lays it out. */
+const keyOf = (line: string): string =>
+  line
+    .replace(/[;,]?\s*$/, '')
+    .replace(/['`]/g, '"')
+    .match(/[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu)
+    ?.join(' ') ?? '';
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}_$]+/gu) ?? [];
 
 /** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */

@@ -1,5 +1,4 @@
-import { type LineChange, lineChanges } from './line-changes.ts';
-import { keyOf } from './words.ts';
+import type { LineChange } from './line-changes.ts';
 
 /** So many words tell a place from others. */
 const TELLING = 3;
@@ -122,25 +121,3 @@ const indentedAs = (old: string, now: string) => {
     return before === after + less && line.startsWith(less) ? line.slice(less.length) : line;
   };
 };
-
-/** What I typed goes along with the lines in which it stands. Null: not all of it is in such lines. */
-export function joinInLines(base: string, mine: string, theirs: string): string | null {
-  const [old, my, their] = [base, mine, theirs].map((text) => text.split('\n')) as [string[], string[], string[]];
-  const found = lineChanges(old, their);
-  const brought = new Set(found.flatMap(({ lines }) => lines).map(keyOf));
-  const known = new KnownLines(old, their, found);
-  const typed: LineChange[] = [];
-  for (const { start, end, lines } of lineChanges(old, my)) {
-    // The same new line in both may be one.
-    if (lines.some((line) => line.trim() !== '' && brought.has(keyOf(line)))) return null;
-    const place = known.placeOf(start, end);
-    if (!place && found.some((other) => other.start <= end && other.end >= start)) return null;
-    const above = found.filter((other) => other.end < start);
-    const shift = above.reduce((sum, { start, end, lines }) => sum + lines.length - (end - start), 0);
-    const line = place?.line ?? start + shift;
-    typed.push({ start: line, end: line + end - start, lines: place ? lines.map(place.indent) : lines });
-  }
-  for (const { start, end, lines } of typed.sort((a, b) => b.start - a.start))
-    their.splice(start, end - start, ...lines);
-  return their.join('\n');
-}
