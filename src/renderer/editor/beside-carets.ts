@@ -68,7 +68,7 @@ class Surroundings {
   ) {
     const [old, now] = [before.split('\n'), after.split('\n')];
     this.#changes = lineChanges(old, now);
-    this.#known = new KnownLines(old, now, this.#changes);
+    this.#known = new KnownLines(old, now, this.#changes, (line) => line.trim());
     [this.#old, this.#now] = [startsOf(old), startsOf(now)];
   }
 

@@ -25,7 +25,7 @@ test.each([
     'c = 1\na = f()\nb = 1\nd\n',
     'c = 1\na = f(2)\nb = 1\nd\n',
     'a = f();\nb = 1;\nc = 1;\nd\n',
-    'c = 1\na = f(2)\nb = 1\nd\n',
+    'a = f(2)\nb = 1;\nc = 1;\nd\n',
   ],
   [
     'a line being typed, and sorted up',

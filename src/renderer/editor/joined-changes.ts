@@ -1,7 +1,16 @@
 import { KnownLines } from './known-lines.ts';
 import { type LineChange, lineChanges } from './line-changes.ts';
 import { inSingleLines } from './single-lines.ts';
-import { depthOf, LONG, sayTheSame, type Word, type WordChange, wordChanges, wordsOf as partsOf } from './words.ts';
+import {
+  depthOf,
+  keyOf,
+  LONG,
+  sayTheSame,
+  type Word,
+  type WordChange,
+  wordChanges,
+  wordsOf as partsOf,
+} from './words.ts';
 
 /** A text's lines, and whether a line feed ends the last of them. */
 type Lines = { lines: string[]; ended: boolean };
@@ -47,8 +56,9 @@ function joinInLines(base: string, mine: string, theirs: string): string | null 
   const found = lineChanges(old, their);
   const typed = lineChanges(old, my);
   const own = withoutBrought(typed, found, base);
-  if (typed.some((change) => !own.includes(change))) return null;
-  const known = new KnownLines(old, their, found);
+  // Behind the last line it is open who ends it.
+  if (typed.some((change) => !own.includes(change) || change.end === old.length)) return null;
+  const known = new KnownLines(old, their, found, keyOf);
   const placed: LineChange[] = [];
   for (const { start, end, lines } of typed) {
     const place = known.placeOf(start, end);
@@ -183,13 +193,6 @@ function isOnlyMoved(before: string[], after: string[], moved: Set<string>): boo
   return equal(left.toSorted(), after.map(keyOf).toSorted());
 }
 
-/** What a line says, however a formatter lays it out. */
-const keyOf = (line: string): string =>
-  line
-    .replace(/[;,]?\s*$/, '')
-    .replace(/['`]/g, '"')
-    .match(/[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu)
-    ?.join(' ') ?? '';
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}_$]+/gu) ?? [];
 
 /** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */

@@ -21,12 +21,14 @@ export class KnownLines {
   readonly #old: ByWords;
   readonly #now: ByWords;
 
+  /** @param keyOf what a line says, by which it is known */
   constructor(
     private old: string[],
     private now: string[],
     private changes: LineChange[],
+    keyOf: (line: string) => string,
   ) {
-    [this.#old, this.#now] = [new ByWords(old), new ByWords(now)];
+    [this.#old, this.#now] = [new ByWords(old.map(keyOf)), new ByWords(now.map(keyOf))];
   }
 
   /** Null: they changed these, or it cannot be told which they are. */
@@ -82,12 +84,10 @@ export class KnownLines {
 }
 
 class ByWords {
-  readonly lines: string[];
   readonly #places = new Map<string, number[]>();
 
-  constructor(lines: string[]) {
-    this.lines = lines.map((line) => line.trim());
-    for (const [at, line] of this.lines.entries()) {
+  constructor(readonly lines: string[]) {
+    for (const [at, line] of lines.entries()) {
       const places = this.#places.get(line);
       if (places) places.push(at);
       else this.#places.set(line, [at]);

@@ -14,6 +14,14 @@ export type WordChange = { start: number; end: number; from: number; to: number 
 export const wordsOf = (text: string): Word[] =>
   [...text.matchAll(WORDS)].map(({ 0: word, index }) => ({ word, start: index, end: index + word.length }));
 
+/** What a line says, however a formatter lays it out. */
+export const keyOf = (line: string): string =>
+  line
+    .replace(/[;,]?\s*$/, '')
+    .replace(/['`]/g, '"')
+    .match(/[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu)
+    ?.join(' ') ?? '';
+
 export function wordChanges(before: Word[], after: Word[]): WordChange[] {
   // Formatters choose between the kinds of quotes.
   const [old, now] = [before, after].map((words) => words.map(({ word }) => word.replace(/['`]/, '"')));
