@@ -96,6 +96,7 @@ test.each([
     'f(a) {\n  try {\n    return get(a, 1);\n  } catch (e) {\n    get(e);\n  }\n}\n',
     'f(a) {\n  try {\n    return get(|a, 1);\n  } catch (e) {\n    get(e);\n  }\n}\n',
   ],
+  ['the end of a line to which others add', 'a = b(c)|\nd\n', 'a = b(c) + e\nd\n', 'a = b(c)| + e\nd\n'],
   ['a place within a word', 'one\ntwo\nthr|ee\n', 'ONE\nnew\ntwo\nthree\n', 'ONE\nnew\ntwo\nthr|ee\n'],
 ])('who is about to type keeps %s', (_, text, after, kept) => {
   const [shown, [place]] = besideCarets(text.replace('|', ''), after, [text.indexOf('|')]);

@@ -197,7 +197,8 @@ class Counterparts {
     const gap = after.slice(behind, this.#now[end]?.start);
     const [next, lineEnd] = [this.#old[last], endOfLine(mine.at(-1)!.end)];
     const isWhole = !next || next.start > lineEnd;
-    const isJoined = isWhole && next && !gap.includes('\n');
+    // What others wrote behind the line is theirs to place.
+    const isJoined = isWhole && next && !gap.includes('\n') && this.#counterpart(last, false) === end;
     const isSame = theirs.length === mine.length && theirs.every(({ word }, at) => word === mine[at]!.word);
     const isSplit = after.slice(start, behind).includes('\n');
     // Also the line above, where that is not finished and goes on with this one.
