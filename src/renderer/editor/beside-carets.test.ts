@@ -97,6 +97,13 @@ test.each([
     'f(a) {\n  try {\n    return get(|a, 1);\n  } catch (e) {\n    get(e);\n  }\n}\n',
   ],
   ['the end of a line to which others add', 'a = b(c)|\nd\n', 'a = b(c) + e\nd\n', 'a = b(c)| + e\nd\n'],
+  ['the end of a line that others wrote anew', 'a\nf(b, 1);|\nd\n', 'a\nc = g(1)\nd\n', 'a\nc = g(1)|\nd\n'],
+  [
+    'the end of a line above a comment',
+    'f() {|\n  // a\n  b\n',
+    'f() { // c\n  // a\n  b\n',
+    'f() {| // c\n  // a\n  b\n',
+  ],
   ['a place within a word', 'one\ntwo\nthr|ee\n', 'ONE\nnew\ntwo\nthree\n', 'ONE\nnew\ntwo\nthr|ee\n'],
 ])('who is about to type keeps %s', (_, text, after, kept) => {
   const [shown, [place]] = besideCarets(text.replace('|', ''), after, [text.indexOf('|')]);

@@ -198,7 +198,8 @@ class Counterparts {
     const [next, lineEnd] = [this.#old[last], endOfLine(mine.at(-1)!.end)];
     const isWhole = !next || next.start > lineEnd;
     // What others wrote behind the line is theirs to place.
-    const isJoined = isWhole && next && !gap.includes('\n') && this.#counterpart(last, false) === end;
+    const isPulled = next && this.#counterpart(last, false) === end && !this.#isLeft(next);
+    const isJoined = isWhole && isPulled && !gap.includes('\n');
     const isSame = theirs.length === mine.length && theirs.every(({ word }, at) => word === mine[at]!.word);
     const isSplit = after.slice(start, behind).includes('\n');
     // Also the line above, where that is not finished and goes on with this one.
@@ -268,6 +269,7 @@ class Counterparts {
       return { start, end: start, text: '', caret: 0 };
     }
     const start = this.#now[last - 1]?.end ?? 0;
+    if (this.#isRewritten(caret)) return standAt(start);
     const startOf = (word: number) => Math.max(start, this.#now[word]?.start ?? this.after.length);
     // Brackets that the editor has closed by itself: whoever types them goes over them, where nothing lies between.
     let closed = at;
@@ -277,6 +279,10 @@ class Counterparts {
     const right = this.before.slice(caret + closing.length, old[closed]?.start ?? this.before.length);
     const isAtEnd = right.includes('\n') || !old[closed];
     const between = this.after.slice(start, startOf(first));
+    // Others wrote behind the line, in the same words with which the next one begins.
+    const isAdded = isAtEnd && !closing && !/\n/.test(left + between);
+    const nextLine = old[closed];
+    if (isAdded && nextLine && this.#isLeft(nextLine)) return standAt(start + Math.min(left.length, between.length));
     const isGone = at > 0 && this.#isGone(at - 1);
     const isBefore = !isAtEnd && !closing;
     if (isBefore || isGone || WORD.test(between)) {
@@ -314,6 +320,26 @@ class Counterparts {
     const head = above || (left.slice(0, body).includes(',') ? ',' : '');
     const text = head + left.slice(body) + (closing ? below + closing + rest : right + below);
     return { start, end, text, caret: head.length + left.length - body };
+  }
+
+  /** Whether the line in which a word stood is there as it was. */
+  #isLeft({ start, end }: Word): boolean {
+    const { before, after } = this;
+    const next = before.indexOf('\n', end);
+    return after.includes(
+      before.slice(Math.max(0, before.lastIndexOf('\n', start)), next < 0 ? before.length : next + 1),
+    );
+  }
+
+  /** Whether others wrote other words in the line of a caret: that was no formatter, and all stands as they have it. */
+  #isRewritten(caret: number): boolean {
+    const from = this.before.lastIndexOf('\n', caret - 1) + 1;
+    const end = this.before.indexOf('\n', caret);
+    const isGone = (at: number) =>
+      this.#changes.some(({ start, end, from, to }) => from < to && at >= start && at < end);
+    return this.#old.some(
+      ({ word, start }, at) => start >= from && (end < 0 || start < end) && WORD.test(word) && isGone(at),
+    );
   }
 
   /** Whether nothing stands in the place of a word. */
