@@ -68,9 +68,13 @@ function joinInLines(base: string, mine: string, theirs: string): string | null 
     const line = place?.line ?? start + shift;
     placed.push({ start: line, end: line + end - start, lines: place ? lines.map(place.indent) : lines });
   }
-  for (const { start, end, lines } of placed.sort((a, b) => b.start - a.start))
-    their.splice(start, end - start, ...lines);
-  return their.join('\n');
+  const joined: string[][] = [];
+  let done = 0;
+  for (const { start, end, lines } of placed.sort((a, b) => a.start - b.start)) {
+    joined.push(their.slice(done, start), lines);
+    done = end;
+  }
+  return [...joined, their.slice(done)].flat().join('\n');
 }
 
 /** `isSingle`: each changed line counts alone, as far as it can be told which became which. */
