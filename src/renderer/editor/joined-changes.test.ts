@@ -135,6 +135,27 @@ test.each([
     null,
   ],
   [
+    'a new line at the end of a paragraph that is gone',
+    'a = get(1)\n\nb = get(2)\n\nc(d, e) {\n  f()\n}\n',
+    'a = get(1)\n\nb = get(2)\nnew\n\nc(d, e) {\n  f()\n}\n',
+    'a = get(1)\n\nc(d, e) {\n  f()\n}\n',
+    null,
+  ],
+  [
+    'an empty line in a function that others moved, where one is about to type',
+    'f(a) {\n  b(1);\n  c(2);\n}\n\ng() {\n  h();\n}\n\ni() {}\n',
+    'f(a) {\n  b(1);\n  \n  c(2);\n}\n\ng() {\n  h();\n}\n\ni() {}\n',
+    'g() {\n  h();\n}\n\nf(a) {\n  b(1);\n  c(2);\n}\n\ni() {}\n',
+    'g() {\n  h();\n}\n\nf(a) {\n  b(1);\n  \n  c(2);\n}\n\ni() {}\n',
+  ],
+  [
+    'a new line that others bring along with the function that they moved',
+    'f(a) {\n  b(1);\n  c(2);\n}\n\ng() {\n  h();\n}\n\ni() {}\n',
+    'f(a) {\n  b(1);\n  new\n  c(2);\n}\n\ng() {\n  h();\n}\n\ni() {}\n',
+    'g() {\n  h();\n}\n\nf(a) {\n  b(1);\n  new\n  c(2);\n}\n\ni() {}\n',
+    'g() {\n  h();\n}\n\nf(a) {\n  b(1);\n  new\n  c(2);\n}\n\ni() {}\n',
+  ],
+  [
     'a line that others made a function of',
     'f(a) {\n  b();\n  return get(a, 1);\n}\n',
     'f(a) {\n  b();\n  return get(a, 12);\n}\n',

@@ -60,13 +60,16 @@ function joinInLines(base: string, mine: string, theirs: string): string | null 
   if (typed.some((change) => !own.includes(change) || change.end === old.length)) return null;
   const known = new KnownLines(old, their, found, keyOf);
   const placed: LineChange[] = [];
-  for (const { start, end, lines } of typed) {
+  for (const change of typed) {
+    const { start, end } = change;
     const place = known.placeOf(start, end);
     if (!place && found.some((other) => other.start <= end && other.end >= start)) return null;
     const above = found.filter((other) => other.end < start);
     const shift = above.reduce((sum, { start, end, lines }) => sum + lines.length - (end - start), 0);
     const line = place?.line ?? start + shift;
-    placed.push({ start: line, end: line + end - start, lines: place ? lines.map(place.indent) : lines });
+    const lines = place ? change.lines.map(place.indent) : change.lines;
+    if (start === end && isBrought(old, change, their, { start: line, lines })) continue;
+    placed.push({ start: line, end: line + end - start, lines });
   }
   const joined: string[][] = [];
   let done = 0;
@@ -75,6 +78,15 @@ function joinInLines(base: string, mine: string, theirs: string): string | null 
     done = end;
   }
   return [...joined, their.slice(done)].flat().join('\n');
+}
+
+/** Whether somebody who has read new lines brings them to the same place, where they would stand twice. */
+function isBrought(old: string[], mine: LineChange, their: string[], there: Omit<LineChange, 'end'>): boolean {
+  const count = mine.lines.length;
+  const stand = (text: string[], lines: string[], at: number) => at >= 0 && equal(text.slice(at, at + count), lines);
+  const isNew = (behind: number) =>
+    stand(their, there.lines, there.start + behind) && !stand(old, mine.lines, mine.start + behind);
+  return mine.lines.some((line) => line.trim() !== '') && (isNew(0) || isNew(-count));
 }
 
 /** `isSingle`: each changed line counts alone, as far as it can be told which became which. */

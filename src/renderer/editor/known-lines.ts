@@ -41,7 +41,9 @@ export class KnownLines {
     const isThere = (from: number, to: number) =>
       from >= 0 && to <= this.old.length && this.#now.placesOf(this.#old.lines.slice(from, to)).length > 0;
     if (start < end && !isThere(start, end)) return null;
-    const bottom = this.#endOfBlock(start, end);
+    // A new line that ends a paragraph goes with the line above, and not with the next paragraph when that is gone.
+    const isLast = start === end && this.#old.lines[start - 1] !== '' && this.#old.lines[end] === '';
+    const bottom = isLast && !isThere(start - 1, start) ? end : this.#endOfBlock(start, end);
     while (to - from < end - start + AROUND) {
       const part = this.#old.lines.slice(from, to);
       const [place, ...others] = countWords(part) >= TELLING ? this.#now.placesOf(part) : [];
@@ -117,7 +119,7 @@ const indentedAs = (old: string, now: string) => {
   const [before, after] = [old, now].map(indentationOf) as [string, string];
   const [more, less] = [after.slice(before.length), before.slice(after.length)];
   return (line: string) => {
-    if (after === before + more) return line.trim() && more + line;
+    if (after === before + more) return line && more + line;
     return before === after + less && line.startsWith(less) ? line.slice(less.length) : line;
   };
 };
