@@ -58,11 +58,13 @@ function joinInLines(base: string, mine: string, theirs: string): string | null 
   const own = withoutBrought(typed, found, base);
   // Behind the last line it is open who ends it.
   if (typed.some((change) => !own.includes(change) || change.end === old.length)) return null;
-  const known = new KnownLines(old, their, found, keyOf);
+  let known: KnownLines | undefined;
   const placed: LineChange[] = [];
   for (const change of typed) {
     const { start, end } = change;
-    const place = known.placeOf(start, end);
+    // Above all that they changed each line is the same one; below it may be that of a copy, but a long text takes long.
+    const isLeft = end < found[0]!.start || (base.length > LONG && start > found.at(-1)!.end);
+    const place = isLeft ? null : (known ??= new KnownLines(old, their, found, keyOf)).placeOf(start, end);
     if (!place && found.some((other) => other.start <= end && other.end >= start)) return null;
     const above = found.filter((other) => other.end < start);
     const shift = above.reduce((sum, { start, end, lines }) => sum + lines.length - (end - start), 0);

@@ -39,7 +39,7 @@ export class KnownLines {
   #placeNow(start: number, end: number): Place | null {
     let [from, to] = [start, end];
     const isThere = (from: number, to: number) =>
-      from >= 0 && to <= this.old.length && this.#now.placesOf(this.#old.lines.slice(from, to)).length > 0;
+      from >= 0 && to <= this.old.length && this.#now.has(this.#old.lines.slice(from, to));
     if (start < end && !isThere(start, end)) return null;
     // A new line that ends a paragraph goes with the line above, and not with the next paragraph when that is gone.
     const isLast = start === end && this.#old.lines[start - 1] !== '' && this.#old.lines[end] === '';
@@ -97,14 +97,27 @@ class ByWords {
   }
 
   placesOf(part: string[]): number[] {
-    let [rarest, places] = [0, this.#placesOf(part[0])];
+    const { places, behind } = this.#rarestOf(part);
+    return places.map((at) => at - behind).filter((at) => this.#isAt(part, at));
+  }
+
+  has(part: string[]): boolean {
+    const { places, behind } = this.#rarestOf(part);
+    return places.some((at) => this.#isAt(part, at - behind));
+  }
+
+  #isAt(part: string[], at: number): boolean {
+    return part.every((line, behind) => line === this.lines[at + behind]);
+  }
+
+  /** Where the line stands that is there least often, and how far behind the first one it is. */
+  #rarestOf(part: string[]): { places: number[]; behind: number } {
+    let [behind, places] = [0, this.#placesOf(part[0])];
     for (const [at, line] of part.entries()) {
       const others = this.#placesOf(line);
-      if (others.length < places.length) [rarest, places] = [at, others];
+      if (others.length < places.length) [behind, places] = [at, others];
     }
-    return places
-      .map((at) => at - rarest)
-      .filter((at) => part.every((line, behind) => line === this.lines[at + behind]));
+    return { places, behind };
   }
 
   #placesOf(line = ''): number[] {
