@@ -106,7 +106,8 @@ class Surroundings {
   }
 
   #inKnownLine(line: number, column: number): number | null {
-    const place = this.#known.placeOf(line, line + 1);
+    const isLong = this.#old[line + 1]! - this.#old[line]! > LONG;
+    const place = isLong ? null : this.#known.placeOf(line, line + 1);
     if (!place) return null;
     const was = this.before.slice(this.#old[line], this.#old[line + 1]! - 1);
     const is = this.after.slice(this.#now[place.line], this.#now[place.line + 1]! - 1);
