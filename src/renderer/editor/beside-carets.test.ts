@@ -96,6 +96,12 @@ test.each([
     'f(a) {\n  try {\n    return get(a, 1);\n  } catch (e) {\n    get(e);\n  }\n}\n',
     'f(a) {\n  try {\n    return get(|a, 1);\n  } catch (e) {\n    get(e);\n  }\n}\n',
   ],
+  [
+    'an empty line around which others have put a block',
+    'f(a) {\n  get(a, 1);\n  |\n  b();\n}\n',
+    'f(a) {\n  if (a) {\n    get(a, 1);\n    \n    b();\n  }\n}\n',
+    'f(a) {\n  if (a) {\n    get(a, 1);\n    |\n    b();\n  }\n}\n',
+  ],
   ['the end of a line to which others add', 'a = b(c)|\nd\n', 'a = b(c) + e\nd\n', 'a = b(c)| + e\nd\n'],
   ['the end of a line that others wrote anew', 'a\nf(b, 1);|\nd\n', 'a\nc = g(1)\nd\n', 'a\nc = g(1)|\nd\n'],
   [

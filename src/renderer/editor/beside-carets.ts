@@ -112,7 +112,7 @@ class Surroundings {
     const was = this.before.slice(this.#old[line], this.#old[line + 1]! - 1);
     const is = this.after.slice(this.#now[place.line], this.#now[place.line + 1]! - 1);
     // Somebody may be about to type behind space that others took away.
-    if (was !== is && was.trim() === '') return null;
+    if (was.trim() === '' && !is.startsWith(was)) return null;
     const moved = column + indentationOf(is).length - indentationOf(was).length;
     return this.#now[place.line]! + Math.min(Math.max(moved, 0), is.length);
   }
