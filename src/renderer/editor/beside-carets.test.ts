@@ -105,6 +105,19 @@ test.each([
   ['the end of a line to which others add', 'a = b(c)|\nd\n', 'a = b(c) + e\nd\n', 'a = b(c)| + e\nd\n'],
   ['the end of a line that others wrote anew', 'a\nf(b, 1);|\nd\n', 'a\nc = g(1)\nd\n', 'a\nc = g(1)|\nd\n'],
   [
+    'the end of a line in which others renamed something',
+    'a\nb = { c: 1 };|\nd\n',
+    'a\nb = { e: 1 };\nd\n',
+    'a\nb = { e: 1 };|\nd\n',
+  ],
+  ['a space behind such a line', 'a\nb(c, 1); |\nd\n', 'a\nb(e, 1);\nd\n', 'a\nb(e, 1); |\nd\n'],
+  [
+    'a space behind a sentence',
+    'a\nwe say what it may |\nb\n',
+    'c\nwe say what it may\nb\n',
+    'c\nwe say what it may |\nb\n',
+  ],
+  [
     'the end of a line above a comment',
     'f() {|\n  // a\n  b\n',
     'f() { // c\n  // a\n  b\n',

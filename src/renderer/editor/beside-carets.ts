@@ -49,7 +49,8 @@ function commonLines(before: string, after: string): { head: number; tail: numbe
   return { head: above.lastIndexOf('\n') + 1, tail: next < 0 ? 0 : below.length - next - 1 };
 }
 
-const standAt = (place: number): Held => ({ start: place, end: place, text: '', caret: 0 });
+const standBehind = (place: number, text: string): Held => ({ start: place, end: place, text, caret: text.length });
+const standAt = (place: number): Held => standBehind(place, '');
 
 /** So many lines above and below a caret tell where it is: of a whole file too many words may have changed. */
 const AROUND = 200;
@@ -79,7 +80,7 @@ class Surroundings {
       old.length - 2,
     );
     const known = this.#inKnownLine(line, caret - old[line]!);
-    if (known !== null) return standAt(known);
+    if (known) return known;
     const untouched = this.#untouched(line);
     if (untouched !== null) return standAt(now[untouched]! + caret - old[line]!);
     const goneOn = caret === this.before.length ? this.#goneOn(line) : null;
@@ -105,7 +106,7 @@ class Surroundings {
     return { ...held, start: start + there, end: end + there };
   }
 
-  #inKnownLine(line: number, column: number): number | null {
+  #inKnownLine(line: number, column: number): Held | null {
     const isLong = this.#old[line + 1]! - this.#old[line]! > LONG;
     const place = isLong ? null : this.#known.placeOf(line, line + 1);
     if (!place) return null;
@@ -114,7 +115,9 @@ class Surroundings {
     // Somebody may be about to type behind space that others took away.
     if (was.trim() === '' && !is.startsWith(was)) return null;
     const moved = column + indentationOf(is).length - indentationOf(was).length;
-    return this.#now[place.line]! + Math.min(Math.max(moved, 0), is.length);
+    const start = this.#now[place.line]! + Math.min(Math.max(moved, 0), is.length);
+    // A space that ends the line parts the next word from the last one.
+    return standBehind(start, moved > is.length ? was.slice(is.length - moved) : '');
   }
 
   /** Where a line is now that others left as it was, with as many lines as before right above and below it. */
@@ -257,8 +260,8 @@ class Counterparts {
   }
 
   placeOf(caret: number): Held {
-    const typed = this.#lineAround(caret);
-    if (typed) return typed;
+    const held = this.#lineAround(caret);
+    if (held) return held;
     const old = this.#old;
     const next = old.findIndex(({ end }) => end > caret);
     const at = next < 0 ? old.length : next;
@@ -270,7 +273,8 @@ class Counterparts {
       return { start, end: start, text: '', caret: 0 };
     }
     const start = this.#now[last - 1]?.end ?? 0;
-    if (this.#isRewritten(caret)) return standAt(start);
+    const typed = this.before.slice(old[at - 1]?.end ?? 0, caret);
+    if (!typed.includes('\n') && this.#isRewritten(caret)) return this.#behindSigns(start, typed);
     const startOf = (word: number) => Math.max(start, this.#now[word]?.start ?? this.after.length);
     // Brackets that the editor has closed by itself: whoever types them goes over them, where nothing lies between.
     let closed = at;
@@ -287,12 +291,7 @@ class Counterparts {
     const isGone = at > 0 && this.#isGone(at - 1);
     const isBefore = !isAtEnd && !closing;
     if (isBefore || isGone || WORD.test(between)) {
-      const stand = (behind: number, text = '') => ({
-        start: start + behind,
-        end: start + behind,
-        text,
-        caret: text.length,
-      });
+      const stand = (behind: number, text = '') => standBehind(start + behind, text);
       const sign = isGone ? /^[;,]*/.exec(between)![0].length : 0;
       if (at > 0 && !left.includes('\n'))
         return stand(sign + Math.min(left.length, /^[ \t]*/.exec(between.slice(sign))![0].length));
@@ -341,6 +340,14 @@ class Counterparts {
     return this.#old.some(
       ({ word, start }, at) => start >= from && (end < 0 || start < end) && WORD.test(word) && isGone(at),
     );
+  }
+
+  /** Behind as many signs and spaces as somebody had there, where others left them, and a space that ended the line. */
+  #behindSigns(place: number, signs: string): Held {
+    let start = place;
+    while (start < place + signs.length && this.after[start] === signs[start - place]) start++;
+    const isAtEnd = (this.after[start] ?? '\n') === '\n';
+    return standBehind(start, isAtEnd ? signs.slice(start - place).match(/[ \t]*$/)![0] : '');
   }
 
   /** Whether nothing stands in the place of a word. */
