@@ -110,6 +110,12 @@ test.each([
     'a\nb = { e: 1 };\nd\n',
     'a\nb = { e: 1 };|\nd\n',
   ],
+  [
+    'the end of a line below which others begin one',
+    'f(a)\nb = 1;|\nc\n',
+    'f(a)\nb = 1;\nd e\nc\n',
+    'f(a)\nb = 1;|\nd e\nc\n',
+  ],
   ['a space behind such a line', 'a\nb(c, 1); |\nd\n', 'a\nb(e, 1);\nd\n', 'a\nb(e, 1); |\nd\n'],
   [
     'a space behind a sentence',

@@ -292,9 +292,11 @@ class Counterparts {
     const isBefore = !isAtEnd && !closing;
     if (isBefore || isGone || WORD.test(between)) {
       const stand = (behind: number, text = '') => standBehind(start + behind, text);
-      const sign = isGone ? /^[;,]*/.exec(between)![0].length : 0;
-      if (at > 0 && !left.includes('\n'))
+      if (at > 0 && !left.includes('\n')) {
+        if (!isGone) return this.#behindSigns(start, left);
+        const sign = /^[;,]*/.exec(between)![0].length;
         return stand(sign + Math.min(left.length, /^[ \t]*/.exec(between.slice(sign))![0].length));
+      }
       const below = Math.max(0, between.length - (closing ? 0 : right.length));
       if (isBefore || isGone) return stand(below);
       // Others wrote beside the line in which somebody is about to type, or in it: it stays his.
