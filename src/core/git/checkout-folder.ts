@@ -26,13 +26,23 @@ export function checkoutFolder(path: string): string | null {
 }
 
 /**
- * What the checkout that holds a path is known by while its folder is renamed; null where none does, or the disk does not
- * tell. An inode's number is given again, but not with the same time.
+ * What a file or folder is known by while it is renamed; null where there is none, or the disk does not tell. An inode's
+ * number is given again, but not with the same time.
  */
+export function inodeId(path: string): string | null {
+  try {
+    const { ino, birthtimeMs } = statSync(path);
+    return birthtimeMs ? `${ino} ${birthtimeMs}` : null;
+  } catch {
+    return null;
+  }
+}
+
+/** What the checkout that holds a path is known by while its folder is renamed; null where none does. */
 export function checkoutAround(path: string): { top: string; id: string } | null {
   const top = checkoutFolder(path);
-  const found = top === null ? undefined : statSync(join(top, '.git'), { throwIfNoEntry: false });
-  return top !== null && found?.birthtimeMs ? { top, id: `${found.ino} ${found.birthtimeMs}` } : null;
+  const id = top === null ? null : inodeId(join(top, '.git'));
+  return top === null || id === null ? null : { top, id };
 }
 
 /** Where git keeps a checkout's HEAD and index: in its ".git", or where a file of that name leads. */

@@ -120,12 +120,31 @@ test('git stays in the folder that is named, and answers only for those that wer
   for (const folder of [at('harbor/src'), base, '/', 7, {}]) await expect(folders.git(folder)).rejects.toThrow();
 });
 
-test('a checkout whose folder was renamed is found beside its old place', async () => {
+test('a folder that was renamed, or one above it, is found beside its old place', async () => {
   git(at('harbor'), 'worktree', 'add', '-q', '-b', 'topic', at('harbor-topic'));
-  for (const folder of ['harbor/src', 'plain', 'harbor-topic']) await opener.open(at(folder));
-  expect(folders.renamed(at('harbor/src'))).toBeNull();
-  for (const folder of ['harbor', 'plain', 'harbor-topic']) renameSync(at(folder), at(`${folder} 2`));
+  for (const folder of ['shelf/plain', 'shelf/harbor/app']) mkdirSync(at(folder), { recursive: true });
+  git(at('shelf/harbor'), 'init', '-q');
+  const opened = ['harbor', 'harbor/src', 'plain', 'harbor-topic', 'shelf/plain', 'shelf/harbor/app'];
+  for (const folder of opened) await opener.open(at(folder));
+  const found = () =>
+    Object.fromEntries(opened.map((folder) => [folder, folders.renamed(at(folder))]).filter(([, to]) => to !== null));
+  expect(found()).toEqual({});
+
+  writeFileSync(at('a file'), '');
+  for (const folder of ['harbor', 'plain', 'harbor-topic', 'shelf']) renameSync(at(folder), at(`now ${folder}`));
   mkdirSync(at('harbor'));
-  const found = ['harbor/src', 'plain', 'harbor-topic', 'harbor'].map((folder) => folders.renamed(at(folder)));
-  expect(found).toEqual([[at('harbor'), at('harbor 2')], null, null, null]);
+  symlinkSync(at('now plain'), at('link'));
+  expect(found()).toEqual({
+    harbor: [at('harbor'), at('now harbor')],
+    'harbor/src': [at('harbor'), at('now harbor')],
+    plain: [at('plain'), at('now plain')],
+    'shelf/plain': [at('shelf/plain'), at('now shelf/plain')],
+    'shelf/harbor/app': [at('shelf/harbor'), at('now shelf/harbor')],
+  });
+
+  // A part of a repository is a project, too.
+  renameSync(at('now harbor'), at('harbor/again'));
+  await opener.open(at('harbor/again/src'));
+  renameSync(at('harbor/again/src'), at('harbor/again/source'));
+  expect(folders.renamed(at('harbor/again/src'))).toEqual([at('harbor/again/src'), at('harbor/again/source')]);
 });

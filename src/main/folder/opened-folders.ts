@@ -1,6 +1,6 @@
 import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import { checkoutAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
-import { type CheckoutMark, renamedTo } from './worktree-mark.ts';
+import { type CheckoutMark, folderMark, renamedTo } from './worktree-mark.ts';
 
 /**
  * The git of every folder opened since the start. A page asks about the folder in which its work began, also when the
@@ -9,8 +9,8 @@ import { type CheckoutMark, renamedTo } from './worktree-mark.ts';
 export class OpenedFolders {
   #open: string | null = null;
   #checkouts = new Map<unknown, GitCheckout>();
-  /** By folder: the checkout that holds it. Of a linked worktree git's record tells where it is. */
-  #marks = new Map<unknown, CheckoutMark>();
+  /** By folder: the checkout that holds it, and itself. Of a linked worktree git's record tells where it is. */
+  #marks = new Map<unknown, CheckoutMark[]>();
 
   constructor(private native: () => NativeCore) {}
 
@@ -18,16 +18,26 @@ export class OpenedFolders {
   async open(folder: string | null): Promise<GitCheckout> {
     const checkout = await this.#add(folder);
     this.#open = folder;
-    const mark = folder === null ? null : checkoutAround(folder);
-    if (mark && worktreeRecord(mark.top) === null) this.#marks.set(folder, mark);
+    if (folder !== null) this.#mark(folder);
     return checkout;
   }
 
-  /** Somebody has renamed the checkout around a folder that is gone: from what path to which. */
+  #mark(folder: string): void {
+    const checkout = checkoutAround(folder);
+    if (checkout && worktreeRecord(checkout.top) !== null) return;
+    this.#marks.set(
+      folder,
+      [checkout, folderMark(folder)].filter((mark) => mark !== null),
+    );
+  }
+
+  /** Somebody has renamed an opened folder that is gone, or the checkout around it: from what path to which. */
   renamed(folder: unknown): [from: string, to: string] | null {
-    const mark = this.#marks.get(folder);
-    const to = mark && renamedTo(mark);
-    return to ? [mark.top, to] : null;
+    for (const mark of this.#marks.get(folder) ?? []) {
+      const to = renamedTo(mark);
+      if (to) return [mark.top, to];
+    }
+    return null;
   }
 
   /** Whether a request is about the folder in the window: one that names none is. */

@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
+import { dirname, join, relative, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { checkoutAround, recordId, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
+import { checkoutAround, inodeId, recordId, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
 import { movedPath } from '../../shared/paths.ts';
 
 /** The linked worktree in which something was written: git knows it by its record, wherever it goes. */
@@ -56,20 +56,31 @@ export function renamedPath(here: CheckoutMark | null, path: string, mark: Check
   return now ? movedPath(path, mark.top, now.top) : path;
 }
 
-/** Where a checkout stands whose folder was renamed; null while it is where it was, and once it is gone. */
-export function renamedTo(mark: CheckoutMark): string | null {
-  return checkoutAround(mark.top)?.id === mark.id ? null : (besideOldPlace(mark)?.top ?? null);
+/** What a folder is known by while it is renamed; null where the disk does not tell. */
+export function folderMark(top: string): CheckoutMark | null {
+  const id = inodeId(top);
+  return id === null ? null : { top, id };
 }
 
-function besideOldPlace({ top, id }: CheckoutMark): CheckoutMark | null {
-  const folder = dirname(top);
+/** Where a renamed checkout or folder stands; null while it is where it was, and once it is gone. */
+export function renamedTo(mark: CheckoutMark): string | null {
+  return isAt(mark.top, mark) ? null : (besideOldPlace(mark)?.top ?? null);
+}
+
+const isAt = (top: string, { id }: CheckoutMark) => inodeId(join(top, '.git')) === id || inodeId(top) === id;
+
+/** Or beside that of a folder above it, which was renamed with all that it holds. */
+function besideOldPlace(mark: CheckoutMark): CheckoutMark | null {
+  let gone = mark.top;
+  while (!existsSync(dirname(gone))) gone = dirname(gone);
   try {
-    for (const name of readdirSync(folder)) {
-      const found = checkoutAround(join(folder, name));
-      if (found?.id === id) return found;
+    for (const name of readdirSync(dirname(gone))) {
+      const top = join(dirname(gone), name, relative(gone, mark.top));
+      // Others may lead there by a link.
+      if (isAt(top, mark)) return { ...mark, top: realpathSync(top) };
     }
   } catch {
-    // That folder has gone, too, or nobody may read it.
+    // That folder went in this very moment, or nobody may read it.
   }
   return null;
 }
