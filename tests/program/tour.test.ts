@@ -62,8 +62,8 @@ test('somebody new is shown the window once, and nothing that they type answers 
 
   // Nor does what they type without looking up, and nothing of it is lost.
   await card.getByText('Projects', { exact: true }).waitFor();
-  await page.keyboard.type(', blind', { delay: 60 });
-  await expect.poll(() => shell.innerText()).toContain(`${words}, blind`);
+  await page.keyboard.type(' quite blind', { delay: 60 });
+  await expect.poll(() => shell.innerText()).toContain(`${words} quite blind`);
 
   await card.getByText('Projects', { exact: true }).waitFor();
   await page.keyboard.press('Control+Shift+A');
@@ -82,7 +82,7 @@ test('somebody new is shown the window once, and nothing that they type answers 
   await card.waitFor({ state: 'detached' });
   // Back where one was.
   await page.keyboard.type('!');
-  await expect.poll(() => shell.innerText()).toContain(`${words}, blind!`);
+  await expect.poll(() => shell.innerText()).toContain(`${words} quite blind!`);
 
   await page.keyboard.press('Control+Shift+A');
   await page.keyboard.type('show tour');
