@@ -107,7 +107,7 @@ export class Worktrees {
   busy = $state(false);
   /** A project was opened that was not in the list. */
   readonly added = new Listeners();
-  /** The folder on screen is in no checkout that git knows: it may have gone. */
+  /** The folder on screen may have gone, or been renamed. */
   readonly missed = new Listeners();
   /**
    * A worktree was moved or removed, and not by the window: what stood there belongs elsewhere now. Of several that are
@@ -407,7 +407,7 @@ export class Worktrees {
   /** Nobody reads the list while it is closed: has somebody moved or removed the worktree on screen? */
   async #lookAtPlace(): Promise<void> {
     const row = this.activeWorktree;
-    if (!row || row.main) return;
+    if (!row || row.main) return void this.missed.tell();
     const record = await tarvik.worktrees.recordAt(row.path).catch(() => row.record);
     if ((record ?? undefined) !== row.record) await this.refreshWorktrees();
   }
