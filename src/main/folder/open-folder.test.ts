@@ -126,13 +126,15 @@ test('a folder that was renamed, or one above it, is found beside its old place'
   git(at('shelf/harbor'), 'init', '-q');
   const opened = ['harbor', 'harbor/src', 'plain', 'harbor-topic', 'shelf/plain', 'shelf/harbor/app'];
   for (const folder of opened) await opener.open(at(folder));
+  // Each is told once.
   const found = () =>
     Object.fromEntries(opened.map((folder) => [folder, folders.renamed(at(folder))]).filter(([, to]) => to !== null));
   expect(found()).toEqual({});
 
   writeFileSync(at('a file'), '');
   for (const folder of ['harbor', 'plain', 'harbor-topic', 'shelf']) renameSync(at(folder), at(`now ${folder}`));
-  mkdirSync(at('harbor'));
+  // Another project in the old place.
+  git(base, 'init', '-q', at('harbor'));
   symlinkSync(at('now plain'), at('link'));
   expect(found()).toEqual({
     harbor: [at('harbor'), at('now harbor')],
@@ -141,6 +143,8 @@ test('a folder that was renamed, or one above it, is found beside its old place'
     'shelf/plain': [at('shelf/plain'), at('now shelf/plain')],
     'shelf/harbor/app': [at('shelf/harbor'), at('now shelf/harbor')],
   });
+
+  expect(found()).toEqual({});
 
   // A part of a repository is a project, too.
   renameSync(at('now harbor'), at('harbor/again'));

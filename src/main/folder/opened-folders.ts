@@ -31,11 +31,16 @@ export class OpenedFolders {
     );
   }
 
-  /** Somebody has renamed an opened folder that is gone, or the checkout around it: from what path to which. */
+  /**
+   * Somebody has renamed an opened folder, or the checkout around it: from what path to which. Told once, for what stands
+   * in the old place is another project.
+   */
   renamed(folder: unknown): [from: string, to: string] | null {
     for (const mark of this.#marks.get(folder) ?? []) {
       const to = renamedTo(mark);
-      if (to) return [mark.top, to];
+      if (to === null) continue;
+      this.#marks.delete(folder);
+      return [mark.top, to];
     }
     return null;
   }

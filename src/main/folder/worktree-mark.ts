@@ -7,8 +7,8 @@ import { movedPath } from '../../shared/paths.ts';
 /** The linked worktree in which something was written: git knows it by its record, wherever it goes. */
 export type WorktreeMark = NonNullable<ReturnType<typeof worktreeAround>>;
 
-/** Any other checkout: no record tells where it lies by now. */
-export type CheckoutMark = NonNullable<ReturnType<typeof checkoutAround>>;
+/** Any other checkout, or folder: no record tells where it lies by now. */
+export type CheckoutMark = NonNullable<ReturnType<typeof checkoutAround>> & { isFolder?: true };
 
 /** git moves a folder first, and notes it then: on a busy machine that takes a while (ms). */
 const MOVING_MS = 200;
@@ -59,15 +59,19 @@ export function renamedPath(here: CheckoutMark | null, path: string, mark: Check
 /** What a folder is known by while it is renamed; null where the disk does not tell. */
 export function folderMark(top: string): CheckoutMark | null {
   const id = inodeId(top);
-  return id === null ? null : { top, id };
+  return id === null ? null : { top, id, isFolder: true };
 }
 
-/** Where a renamed checkout or folder stands; null while it is where it was, and once it is gone. */
+/**
+ * Where a renamed checkout or folder stands; null while it is where it was, and once it is gone. What takes the place of a
+ * folder may be its copy, and goes for it; another checkout is another project.
+ */
 export function renamedTo(mark: CheckoutMark): string | null {
-  return isAt(mark.top, mark) ? null : (besideOldPlace(mark)?.top ?? null);
+  const isThere = mark.isFolder ? existsSync(mark.top) : isAt(mark.top, mark);
+  return isThere ? null : (besideOldPlace(mark)?.top ?? null);
 }
 
-const isAt = (top: string, { id }: CheckoutMark) => inodeId(join(top, '.git')) === id || inodeId(top) === id;
+const isAt = (top: string, { id, isFolder }: CheckoutMark) => inodeId(isFolder ? top : join(top, '.git')) === id;
 
 /** Or beside that of a folder above it, which was renamed with all that it holds. */
 function besideOldPlace(mark: CheckoutMark): CheckoutMark | null {

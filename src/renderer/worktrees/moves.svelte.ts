@@ -258,12 +258,14 @@ export class Moves {
   async #open(goal: Place, record: string | undefined): Promise<OpenedWorkspace | null> {
     for (let tries = 0; goal.now !== null && tries < REOPEN_TRIES; tries++) {
       const root: string = goal.now;
+      // Before another project that stands there now is opened for it.
+      if (await this.#followRename(root)) continue;
       const [opened, there] = await Promise.all([
         tarvik.openFolder(root).catch(() => null),
         record === undefined ? undefined : tarvik.worktrees.recordAt(root).catch(() => record),
       ]);
       if (there !== record) await this.worktrees.readAll();
-      if (goal.now !== root || (!opened && (await this.#followRename(root)))) continue;
+      if (goal.now !== root) continue;
       if (opened) Object.assign(goal, placeAt(opened.rootPath));
       return opened;
     }
@@ -308,7 +310,7 @@ export class Moves {
     if (now !== null) {
       const exists = await this.folder.exists(now);
       if (here.now !== now) return true;
-      if (exists && now === root) return false;
+      if (exists && now === root) return this.#followRename(root);
       if (exists) await this.#moveTo(now);
       else await this.worktrees.readAll();
       if (now !== root && this.folder.workspace?.rootPath === now)

@@ -318,7 +318,7 @@ describe('several projects', () => {
       fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: path === place })),
       worktrees: {
         list: async () => (app.folder.workspace?.rootPath === place ? [{ path: place, name: 'main', main: true }] : []),
-        renamed: async (folder: string) => [folder, place],
+        renamed: async (folder: string) => (folder === place ? null : [folder, place]),
       },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     };

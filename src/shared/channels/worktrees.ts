@@ -27,7 +27,7 @@ export const worktrees = {
   follow: request<(now: [from: string, to: string | null][]) => void>('worktrees:follow'),
   /** What git knows the linked one by that holds a folder now; null where none does. */
   recordAt: request<(folder: string) => string | null>('worktrees:recordAt'),
-  /** The checkout around an opened folder that is gone now was renamed, or null. */
+  /** From where to where an opened folder, or the checkout around it, was renamed, told once; or null. */
   renamed: request<(folder: string) => [from: string, to: string] | null>('worktrees:renamed'),
   suggestName: request<(request: NameRequest) => Outcome<{ branch: string; name: string }>>('worktrees:suggestName'),
   cancelSuggestion: message<() => void>('worktrees:cancelSuggestion'),
