@@ -122,7 +122,9 @@ test('the choice moves by a name that is typed, and by the keys of any list', as
   symlinkSync('/', join(folder, 'way out'));
   await row(page, 'way out').waitFor();
   // Nothing is chosen yet: the first row wears the ring.
-  await press('ArrowRight');
+  await press('ContextMenu');
+  await page.getByRole('menuitem', { name: 'Rename' }).waitFor();
+  await press('Escape', 'Escape', 'Alt+1', 'ArrowRight');
   await row(page, 'main.ts').waitFor();
   const steps = { End: 'todo.txt', Home: 'src', n: 'notes.md', PageUp: 'src', PageDown: 'todo.txt' };
   for (const [key, name] of Object.entries(steps)) {
