@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -505,3 +506,18 @@ test('a comment stays at its lines, and comes back half written with its tab, af
   await page.locator('[data-review-notes]').first().click();
   expect(await page.getByLabel('Overall note').inputValue()).toBe('Take your time.');
 }, 120_000);
+
+test('a comment is written on while the folder of the project is renamed', async () => {
+  const project = new Project({ 'a.txt': 'one\ntwo\n' });
+  project.write({ 'a.txt': 'one\nTWO\n' });
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+  await openDiff(page, 'Changes', 'a.txt');
+  await page.locator('.diff .modified .view-line', { hasText: 'TWO' }).click();
+  await page.keyboard.press('Control+Alt+m');
+  await page.keyboard.type('Why ');
+  renameSync(project.root, `${project.root}-now`);
+  await expect.poll(() => page.title()).toContain('-now');
+  await page.keyboard.type('capitals?');
+  expect(await page.getByPlaceholder('Leave a comment').inputValue()).toBe('Why capitals?');
+});
