@@ -220,7 +220,9 @@ export class Moves {
     // Within one repository the device, the variant and the consoles stay with the developer.
     const repository = this.folder.workspace?.repository;
     let sameRepository =
-      this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path);
+      // It goes after its own folder, whatever that is called now.
+      root === this.#here?.now ||
+      (this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path));
     const isAwaited = !this.keyboard.hasGoneOn(asked);
     const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root, isAwaited };
     const goal: Place = { ...placeAt(root), target };

@@ -128,6 +128,9 @@ export class NewWorktrees {
       if (root === this.offered) this.offered = null;
       if (!sameRepository) this.formOpen = false;
     });
+    worktrees.displaced.add(({ from, to, isGone }) => {
+      if (!isGone && this.#kept?.project === from) this.#kept.project = to;
+    });
   }
 
   start(): void {

@@ -332,9 +332,11 @@ describe('several projects', () => {
       ...app.worktrees.openProjects,
       { ...app.worktrees.openProjects[0]!, path: '/code/b' },
     ]);
+    app.newWorktrees.formOpen = true;
     place = '/code/b';
     await app.worktrees.refreshWorktrees();
     await expect.poll(() => app.notice.statusMessage).toBe('a was moved. You are in /code/b now.');
+    expect(app.newWorktrees.formOpen).toBe(true);
     expect([app.folder.workspace?.rootPath, tabs(app, '/code/b')]).toEqual(['/code/b', ['/code/b/typed']]);
     expect(app.documents.documentOf('/code/b/typed')?.content).toBe('text');
     expect(app.worktrees.openProjects.map(({ path, repository }) => [path, repository])).toEqual([
