@@ -12,7 +12,7 @@ import type { Handlers } from './handlers.ts';
 const MOST_LISTED = 16;
 
 export function worktreeHandlers(root: Root): Handlers<typeof declared> {
-  const { desktop, folders, native, projectIcons, removalQuestions, workspace, worktreeNamer, worktrees } = root;
+  const { desktop, folders, native, projectIcons, proxy, removalQuestions, workspace, worktreeNamer, worktrees } = root;
   const gitOf = (asker: Asker) => folders.git(asker.folder);
   /** Of a project that the window does not stand in, the page names a checkout. */
   const gitIn = async (asker: Asker, repository: unknown) => {
@@ -74,7 +74,12 @@ export function worktreeHandlers(root: Root): Handlers<typeof declared> {
       const path = absolutePath(folder);
       return path === null ? null : native().gitWorktreeRecord(path);
     },
-    renamed: (folder: unknown) => folders.renamed(folder),
+    async renamed(folder: unknown) {
+      const found = folders.renamed(folder);
+      // What is kept by the project's path is there before anybody looks for it.
+      if (found) await Promise.all([worktrees.moved(...found), proxy.projectMoved(...found)]).catch(console.error);
+      return found;
+    },
     async suggestName(request) {
       return worktreeNamer.suggest(request, async () => {
         const git = await gitOf(this);

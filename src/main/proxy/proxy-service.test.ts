@@ -130,6 +130,11 @@ test('each project has its own rules, whichever is in the window when they are s
   ]);
   expect(() => fromHar('{"log":{}}')).toThrow('This is not a HAR file');
   await service.dispose();
+
+  // Somebody renames that folder.
+  const { rules } = await service.settings('/two');
+  await service.projectMoved('/two', '/three');
+  expect([(await service.settings('/three')).rules, (await service.settings('/two')).rules]).toEqual([rules, []]);
 });
 
 test('a start that fails late leaves nothing running behind a window that says so', async () => {

@@ -106,6 +106,11 @@ export class ProxyService {
     return now.projects[project] ?? DEFAULTS;
   }
 
+  /** Somebody has renamed its folder. */
+  projectMoved(from: string, to: string): Promise<unknown> {
+    return this.#saves.next(() => this.host.settings.update((stored) => joined(stored, from, to)));
+  }
+
   /** @param from what the settings were made from: what somebody else changed since then stays */
   saveSettings(folder: string | null, given: unknown, from?: unknown): Promise<Outcome> {
     const wanted = normalizeSettings(given);

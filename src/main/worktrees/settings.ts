@@ -43,6 +43,14 @@ export class WorktreeSettings {
     return this.#configOf(entries ?? {}, repository);
   }
 
+  async move(from: string, to: string): Promise<void> {
+    await this.#file.update((found) => {
+      if (!found || !(from in found) || to in found) return found;
+      const { [from]: entry, ...others } = found;
+      return { ...others, [to]: entry };
+    });
+  }
+
   #configOf(entries: Entries, repository: string): WorktreeConfig {
     const { root, setup, agent } = adopt(entries[repository], repository);
     return {

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -108,6 +109,14 @@ test('a worktree is made, set up, named, and goes with its name but without its 
   const outside = await core.gitOpen(scratchFolder());
   expect(await worktrees.create(outside, { branch: 'x', create: true })).toEqual(refused(/^This folder is not a git/));
   expect(await worktrees.config(outside)).toEqual({ root: '', setup: '', agent: '' });
+});
+
+test('how new worktrees are made is known by the new name of a repository that somebody has renamed', async () => {
+  await worktrees.setConfig(git, { setup: 'make' });
+  const now = `${project.root}-now`;
+  renameSync(project.root, now);
+  await worktrees.moved(project.root, now);
+  expect(await worktrees.config(await core.gitOpen(now))).toMatchObject({ setup: 'make' });
 });
 
 test('a set-up that is run again is unfinished, however late the good end of the one before is noted', async () => {

@@ -94,6 +94,11 @@ export class Worktrees {
     await Promise.all([this.#labels.move(place), this.#unfinished.move(place)]);
   }
 
+  /** Somebody has renamed the folder of a repository. */
+  moved(from: string, to: string): Promise<void> {
+    return this.#settings.move(from, to);
+  }
+
   /** The repository's own checkout, whose settings count for all of them; null outside a repository. */
   async repositoryOf(git: GitCheckout): Promise<string | null> {
     const root = git.gitRoot();
