@@ -146,6 +146,15 @@ test('a folder that was renamed, or one above it, is found beside its old place'
 
   expect(found()).toEqual({});
 
+  // Moved far away, it is found once somebody has opened it there.
+  await opener.open(at('now harbor'));
+  mkdirSync(at('far/away'), { recursive: true });
+  renameSync(at('now harbor'), at('far/away/harbor'));
+  expect(folders.renamed(at('now harbor'))).toBeNull();
+  await opener.open(at('far/away/harbor'));
+  expect(folders.renamed(at('now harbor'))).toEqual([at('now harbor'), at('far/away/harbor')]);
+  renameSync(at('far/away/harbor'), at('now harbor'));
+
   // A part of a repository is a project, too.
   renameSync(at('now harbor'), at('harbor/again'));
   await opener.open(at('harbor/again/src'));

@@ -36,8 +36,9 @@ export class OpenedFolders {
    * in the old place is another project.
    */
   renamed(folder: unknown): [from: string, to: string] | null {
+    const opened = [...this.#marks.values()].flatMap((marks) => marks.map(({ top }) => top));
     for (const mark of this.#marks.get(folder) ?? []) {
-      const to = renamedTo(mark);
+      const to = renamedTo(mark, opened);
       if (to === null) continue;
       this.#marks.delete(folder);
       return [mark.top, to];

@@ -65,10 +65,11 @@ export function folderMark(top: string): CheckoutMark | null {
 /**
  * Where a renamed checkout or folder stands; null while it is where it was, and once it is gone. What takes the place of a
  * folder may be its copy, and goes for it; another checkout is another project.
+ * @param opened where else it may be: somebody has moved it far away, and opened it there
  */
-export function renamedTo(mark: CheckoutMark): string | null {
+export function renamedTo(mark: CheckoutMark, opened: string[] = []): string | null {
   const isThere = mark.isFolder ? existsSync(mark.top) : isAt(mark.top, mark);
-  return isThere ? null : (besideOldPlace(mark)?.top ?? null);
+  return isThere ? null : (besideOldPlace(mark)?.top ?? opened.find((top) => isAt(top, mark)) ?? null);
 }
 
 const isAt = (top: string, { id, isFolder }: CheckoutMark) => inodeId(isFolder ? top : join(top, '.git')) === id;
