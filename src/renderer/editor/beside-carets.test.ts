@@ -123,6 +123,8 @@ test.each([
     'c\nwe say what it may\nb\n',
     'c\nwe say what it may |\nb\n',
   ],
+  ['a word typed before others that have gone', 'a |b\n', 'c\n', 'c|\n'],
+  ['the last letter of a text, above which others write', 'a\nb c|', 'a d\nb c', 'a d\nb c|'],
   [
     'the end of a line above a comment',
     'f() {|\n  // a\n  b\n',

@@ -110,8 +110,9 @@ class Surroundings {
     const isLong = this.#old[line + 1]! - this.#old[line]! > LONG;
     const place = isLong ? null : this.#known.placeOf(line, line + 1);
     if (!place) return null;
-    const was = this.before.slice(this.#old[line], this.#old[line + 1]! - 1);
-    const is = this.after.slice(this.#now[place.line], this.#now[place.line + 1]! - 1);
+    const [was, is] = [this.before.slice(this.#old[line]), this.after.slice(this.#now[place.line])].map(
+      (text) => text.split('\n', 1)[0]!,
+    ) as [string, string];
     // Somebody may be about to type behind space that others took away.
     if (was.trim() === '' && !is.startsWith(was)) return null;
     const moved = column + indentationOf(is).length - indentationOf(was).length;
@@ -274,7 +275,7 @@ class Counterparts {
     }
     const start = this.#now[last - 1]?.end ?? 0;
     const typed = this.before.slice(old[at - 1]?.end ?? 0, caret);
-    if (!typed.includes('\n') && this.#isRewritten(caret)) return this.#behindSigns(start, typed);
+    if (!typed.includes('\n') && this.#isRewritten(caret)) return this.#behindSigns(start, typed, caret);
     const startOf = (word: number) => Math.max(start, this.#now[word]?.start ?? this.after.length);
     // Brackets that the editor has closed by itself: whoever types them goes over them, where nothing lies between.
     let closed = at;
@@ -293,7 +294,7 @@ class Counterparts {
     if (isBefore || isGone || WORD.test(between)) {
       const stand = (behind: number, text = '') => standBehind(start + behind, text);
       if (at > 0 && !left.includes('\n')) {
-        if (!isGone) return this.#behindSigns(start, left);
+        if (!isGone) return this.#behindSigns(start, left, caret);
         const sign = /^[;,]*/.exec(between)![0].length;
         return stand(sign + Math.min(left.length, /^[ \t]*/.exec(between.slice(sign))![0].length));
       }
@@ -345,10 +346,10 @@ class Counterparts {
   }
 
   /** Behind as many signs and spaces as somebody had there, where others left them, and a space that ended the line. */
-  #behindSigns(place: number, signs: string): Held {
+  #behindSigns(place: number, signs: string, caret: number): Held {
     let start = place;
     while (start < place + signs.length && this.after[start] === signs[start - place]) start++;
-    const isAtEnd = (this.after[start] ?? '\n') === '\n';
+    const isAtEnd = [this.before[caret], this.after[start]].every((sign = '\n') => sign === '\n');
     return standBehind(start, isAtEnd ? signs.slice(start - place).match(/[ \t]*$/)![0] : '');
   }
 
