@@ -1,5 +1,6 @@
 import './components/second-press.ts';
 import './keyboard/held-down.ts';
+import './keyboard/undo-in-place.ts';
 import { mount } from 'svelte';
 import App from './App.svelte';
 import { blinkCaret } from './caret-blink.ts';

@@ -70,6 +70,25 @@ test('shortcuts go by the letters of the layout, and digits by their place', asy
   await panel.waitFor({ state: 'detached' });
 });
 
+test('an undo too many in a field takes nothing back in the text behind it', async () => {
+  await openPlum();
+  await page.locator('.monaco-editor .view-lines').click();
+  await page.keyboard.type('written');
+  await page.keyboard.press('Alt+3');
+  const field = page.locator('.bottom-slot').getByPlaceholder('Find in files');
+  await field.fill('');
+  await field.pressSequentially('word');
+  for (let press = 0; press < 4; press++) await page.keyboard.press('Control+z');
+  await expect.poll(() => field.inputValue()).toBe('');
+  expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
+  const text = () => page.locator('.monaco-editor .view-lines').textContent();
+  expect(await text()).toContain('written');
+  await page.keyboard.press('Alt+3');
+  await page.locator('.monaco-editor .view-lines').click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(text).not.toContain('written');
+});
+
 test('Enter waits for the answer to what was typed last', async () => {
   await page.keyboard.press('Control+Shift+N');
   await page.keyboard.type('pe');
