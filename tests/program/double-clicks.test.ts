@@ -88,6 +88,20 @@ test('a double click skips one commit of a rebase, and not the next one with it'
   expect(done()).toBe(2);
 });
 
+test('a double click on a box in Commit stages its file, and not the one that has come there', async () => {
+  const project = scratchRepository();
+  project.commit('base', { 'one.txt': '1', 'two.txt': '2', 'three.txt': '3' });
+  for (const name of ['one.txt', 'two.txt', 'three.txt']) project.write(name, 'changed');
+  project.git('add', 'one.txt');
+  const { page } = await startProgram({ folder: project.root });
+  await page.getByTitle('Commit', { exact: true }).click();
+  await page.getByRole('checkbox', { name: 'two.txt, stage' }).dblclick({ delay: 150 });
+  const staged = () => project.git('diff', '--cached', '--name-only').split('\n');
+  await expect.poll(staged).toEqual(['one.txt', 'two.txt']);
+  await page.waitForTimeout(500);
+  expect(staged()).toEqual(['one.txt', 'two.txt']);
+});
+
 test('a button acts once for two quick presses; a key that is held closes one tab, and takes nothing from the text or the shell behind it', async () => {
   const names = ['one.txt', 'two.txt', 'three.txt'];
   const folder = scratchProject(Object.fromEntries(names.map((name) => [name, 'moored'])));

@@ -34,10 +34,11 @@ const controlAt = (target: EventTarget | null) =>
     ? (target.closest(EDITORS) ?? target.closest(CONTROLS) ?? target)
     : document.documentElement;
 
-/** People close several tabs, or go through a list, by quick clicks in one place. */
+/** People close several tabs, or go through a list, by quick clicks in one place. A tick is for the row that was seen. */
 function isOneKind(one: Element, other: Element): boolean {
   if (one === other) return true;
   if (one.tagName !== other.tagName || one.getAttribute('role') !== other.getAttribute('role')) return false;
+  if (one.matches('input')) return false;
   if (one.matches(ROWS)) return other.matches(ROWS);
   const name = (control: Element) => (control as HTMLElement).title || control.textContent;
   return name(one) !== '' && name(one) === name(other);
