@@ -296,6 +296,8 @@ test('a commit: refused by a hook it keeps the message, done it can be taken bac
   await row(page, 'Staged', 'a.txt').waitFor();
   await commit.click();
   await expect.poll(() => existsSync(join(project.root, '.git/waits'))).toBe(true);
+  // The last tick has moved it: a click takes it once it can have been seen there.
+  await page.waitForTimeout(700);
   await row(page, 'Changes', 'b.txt').getByRole('checkbox').click();
   await hasSaid(page, 'A commit is running');
   project.write({ '.git/go': '' });

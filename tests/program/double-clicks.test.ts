@@ -88,7 +88,7 @@ test('a double click skips one commit of a rebase, and not the next one with it'
   expect(done()).toBe(2);
 });
 
-test('a double click on a box in Commit stages its file, and not the one that has come there', async () => {
+test('quick clicks on boxes in Commit stage no file that has only just come there', async () => {
   const project = scratchRepository();
   project.commit('base', { 'one.txt': '1', 'two.txt': '2', 'three.txt': '3' });
   for (const name of ['one.txt', 'two.txt', 'three.txt']) project.write(name, 'changed');
@@ -98,8 +98,19 @@ test('a double click on a box in Commit stages its file, and not the one that ha
   await page.getByRole('checkbox', { name: 'two.txt, stage' }).dblclick({ delay: 150 });
   const staged = () => project.git('diff', '--cached', '--name-only').split('\n');
   await expect.poll(staged).toEqual(['one.txt', 'two.txt']);
-  await page.waitForTimeout(500);
+  await page.waitForTimeout(1_000);
   expect(staged()).toEqual(['one.txt', 'two.txt']);
+
+  // Nor does a quick click on another box take the file that has come below the pointer.
+  project.git('reset', '--quiet');
+  const box = async (name: string) => (await page.getByRole('checkbox', { name }).boundingBox())!;
+  await page.getByText('Staged', { exact: true }).waitFor({ state: 'detached' });
+  const [first, last] = [await box('one.txt, stage'), await box('two.txt, stage')];
+  await page.mouse.click(first.x + 5, first.y + 5);
+  await page.getByText('Staged', { exact: true }).waitFor();
+  await page.mouse.click(last.x + 5, last.y + 5);
+  await page.waitForTimeout(500);
+  expect(staged()).toEqual(['one.txt']);
 });
 
 test('a button acts once for two quick presses; a key that is held closes one tab, and takes nothing from the text or the shell behind it', async () => {
