@@ -34,7 +34,13 @@ export async function start(desktop: Desktop, looks: Looks, login: Promise<void>
   void root.daemons.survey();
   desktop.on('opened', (page) => {
     if (page !== desktop.page) return;
-    push(runs.onTaskBatch, { ...tasks.recap.batch, running: tasks.stream.shownIds(), app: tasks.monitor.app });
+    const { stream, monitor, recap } = tasks;
+    push(runs.onTaskBatch, {
+      ...recap.batch,
+      running: stream.shownIds(),
+      commits: stream.commits(),
+      app: monitor.app,
+    });
     // What the last page followed, nobody sees until this one asks for it.
     runService.detach();
   });

@@ -9,6 +9,8 @@ export type TaskRow = Pick<Task, 'id' | 'name' | 'description' | 'group' | 'prov
 export type TaskBatch = NativeTaskBatch & {
   /** All that runs: told to a page that has just opened, with what was said before it was there. */
   running?: string[];
+  /** With it: the commits among them, and their checkouts. */
+  commits?: { taskId: string; root: string }[];
   /** Consoles that are empty from here on: a run has begun. */
   cleared?: string[];
   /** How the app fares that a run has launched and goes on following. */

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { NativeCore } from '../../core/core.ts';
-import { sessionName, worktreeLogOf } from '../../shared/consoles.ts';
+import { isCommitSession, sessionName, worktreeLogOf } from '../../shared/consoles.ts';
 import type { NativeTaskBatch, TaskStart } from '../../shared/tasks.ts';
 
 /** Whoever waits hears at once; this only ends a wait now and then. */
@@ -135,6 +135,13 @@ export class TaskStream {
   /** What the page can stop: a step is not, but the sequence that it belongs to. */
   shownIds(): string[] {
     return [...this.runningIds().filter((id) => !this.#consoles.has(id)), ...this.#sequences];
+  }
+
+  /** The commits whose hooks may be running, and where. */
+  commits(): { taskId: string; root: string }[] {
+    return [...this.#folders]
+      .filter(([taskId]) => isCommitSession(taskId) && this.isRunning(taskId))
+      .map(([taskId, root]) => ({ taskId, root }));
   }
 
   shownIn(console: string): string[] {

@@ -443,7 +443,8 @@ export class Commit {
     const staged = (status?.staged ?? []).flatMap(({ path, originalPath = path }) => [path, originalPath]);
     const make = async () =>
       git.commit(message, amended !== null, accepted, (await amended) ?? undefined, branch, staged);
-    const change = () => this.folder.changing(() => this.folder.withHooks(make), this.#among(staged, checkout));
+    const root = status?.root ?? checkout.root!;
+    const change = () => this.folder.changing(() => this.saving.withHooks(root, make), this.#among(staged, checkout));
     const commit = (): Promise<Committed> => answered(change);
     const stop = () => this.tasks.cancelTask(session);
     /** What the hooks print belongs on screen where they run. */

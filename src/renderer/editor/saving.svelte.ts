@@ -22,7 +22,7 @@ import { inside } from '../../shared/paths.ts';
 import type { Edit } from '../../shared/typed-text.ts';
 import type { Ends } from '../../shared/wire.ts';
 import { isAside } from '../worktrees/displaced.ts';
-import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
+import { deepest, type Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import { type DocumentTab, isMissing } from './documents.ts';
 import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';
@@ -67,6 +67,10 @@ export class Saving {
   readonly #files = new Map<DocumentTab, FileOnDisk>();
   /** Where the save key has said that a file leads now, and when. */
   #named: { tab: DocumentTab; place: string | undefined; at: number } | null = null;
+  /** The files of each checkout in which the hooks of a commit run. */
+  readonly #hooksRunIn = new Set<Concerned>();
+  /** To be saved once they are done. */
+  readonly #afterHooks = new Set<DocumentTab>();
   /** The developer lets go of what could not be saved. */
   #givenUp = false;
   /** What the editor reports now was not typed. */
@@ -117,6 +121,40 @@ export class Saving {
     });
   }
 
+  /**
+   * Runs what runs hooks in a checkout. They may hide what is not staged, and put it back as they have found it, also over
+   * what was saved meanwhile: until they are done nothing is written there, and what they hide stays in the editor.
+   */
+  async withHooks<T>(root: string, action: () => Promise<T>): Promise<T> {
+    const { rows } = this.worktrees;
+    // Other worktrees may stand in a folder of this one.
+    const checkout = deepest(rows, root)?.path;
+    const mayWrite = (path: string) => inside(path, root) && deepest(rows, path)?.path === checkout;
+    this.#hooksRunIn.add(mayWrite);
+    try {
+      return await action();
+    } finally {
+      this.#hooksRunIn.delete(mayWrite);
+      void this.#saveAfterHooks();
+    }
+  }
+
+  #isHeldBack(path: string): boolean {
+    return [...this.#hooksRunIn].some((mayWrite) => mayWrite(path));
+  }
+
+  async #saveAfterHooks(): Promise<void> {
+    await this.reloadOpenFiles(null);
+    const due = [...this.#afterHooks].filter((tab) => this.documents.documentOf(tab.id) === tab);
+    this.#afterHooks.clear();
+    for (const tab of due) {
+      this.flushBuffer(tab.id);
+      // Nobody has a pane for it any more.
+      if (!this.#isHeld(tab.id)) this.releaseTab(tab.id, true);
+      else if (isUnsaved(tab) && !tab.standing) await this.#saveEach([tab]);
+    }
+  }
+
   /** Writes a whole file that is not open. */
   async saveUnopened(path: string, content: string): Promise<boolean> {
     // Git keeps links as such: a file of its own is none.
@@ -163,12 +201,7 @@ export class Saving {
   }
 
   #saveSoon(id: string, delay = AUTO_SAVE_DELAY): void {
-    const save = () => {
-      const path = this.documents.documentOf(id)?.path;
-      if (path !== undefined && this.folder.hooksMayWrite(path)) this.#saveSoon(id);
-      else void this.autoSaveFile(id);
-    };
-    if (this.autoSave) restart(this.#saveTimers, id, delay, save);
+    if (this.autoSave) restart(this.#saveTimers, id, delay, () => void this.autoSaveFile(id));
   }
 
   /** Brings a record up to date with what is typed. */
@@ -238,9 +271,14 @@ export class Saving {
     }
   }
 
-  /** Writes what is typed into a file, after the writes before. */
+  /** Writes what is typed into a file, after the writes before, and not while the hooks of a commit run. */
   async #write(tab: DocumentTab, insists = false, there?: FilePlace): Promise<Saved | Outcome> {
     stop(this.#saveTimers, tab.id);
+    if ((isUnsaved(tab) || tab.standing) && this.#isHeldBack(tab.path)) {
+      this.#afterHooks.add(tab);
+      this.#keep(tab);
+      return { ok: false, error: `A commit is running. ${tab.name} is saved when it is done.` };
+    }
     const outcome = await this.#fileOf(tab).save(insists, there);
     if (outcome.ok) openTexts.get(tab.id)?.saved?.();
     const isTried = !tab.standing || (insists && isMissing(tab));
@@ -294,6 +332,7 @@ export class Saving {
       const outcome = await this.#write(tab, isMeant && tab.standing !== undefined, there);
       const isToName = isMeant && tab.standing === 'elsewhere' && tab.leadsTo?.path !== there?.path;
       if (isToName) this.#namePlace(tab);
+      else if (this.#afterHooks.has(tab)) this.notice.flash('A commit is running. This is saved when it is done.');
       else if (!outcome.ok) this.notice.refuse(outcome.error || 'Could not save.');
     }
     if (tabs.length > 0) void this.git.here.refresh();
@@ -320,7 +359,10 @@ export class Saving {
 
   /** Sends every changed text on its way in one go: the page may be gone before the first answer comes. */
   saveAtOnce(): void {
-    for (const tab of this.documents.tabs) if (isUnsaved(tab)) this.#fileOf(tab).saveAtOnce();
+    for (const tab of this.documents.tabs.filter(isUnsaved)) {
+      if (this.#isHeldBack(tab.path)) this.#fileOf(tab).kept.keep();
+      else this.#fileOf(tab).saveAtOnce();
+    }
     for (const texts of this.others) texts.saveAtOnce();
   }
 
@@ -397,11 +439,6 @@ export class Saving {
     const changed = this.documents.tabs.filter((tab) => isUnsaved(tab) || (tab === meant && tab.standing));
     const waiting = changed.filter((tab) => tab.standing && tab !== meant);
     const saved = changed.filter((tab) => !waiting.includes(tab));
-    const isEarly = !meant.standing && saved.some(({ path }) => this.folder.hooksMayWrite(path));
-    if (isEarly && this.autoSave) {
-      for (const { id } of saved) this.#saveSoon(id);
-      return this.notice.flash('A commit is running. This is saved when it is done.');
-    }
     await this.#saveEach(saved, meant);
     if (saved.some((tab) => tab.dirty || tab.standing)) return;
     if (waiting.length > 0) this.#sayStanding(waiting);
@@ -498,6 +535,7 @@ export class Saving {
   async #saveAndRelease(tab: DocumentTab): Promise<void> {
     const { id, name } = tab;
     const outcome = await this.#write(tab);
+    if (this.#afterHooks.has(tab)) return;
     // Somebody may have opened it again meanwhile, and typed on.
     const isGone = !this.#isHeld(id);
     if (outcome.ok) {
@@ -669,7 +707,9 @@ export class Saving {
 
   /** Compares open files with the disk, all of them for null, and takes in what others wrote. */
   async reloadOpenFiles(ids: Set<string> | null): Promise<void> {
-    const concerned = this.documents.tabs.filter((tab) => ids === null || ids.has(tab.id));
+    const concerned = this.documents.tabs.filter(
+      (tab) => (ids === null || ids.has(tab.id)) && !this.#isHeldBack(tab.path),
+    );
     for (const tab of concerned) if (tab.media) void this.#followPicture(tab);
     const open = concerned.filter((tab) => tab.kind === 'file');
     if (open.length === 0) return;

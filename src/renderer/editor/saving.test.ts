@@ -193,22 +193,29 @@ test('typing marks a file at once and is written a moment after it pauses', asyn
   expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text12', []]);
 });
 
-test('what is typed while hooks run is saved after them: they may put a file back as they have found it', async () => {
-  const [a] = await open('/a');
-  app.folder.workspace = { rootPath: '/' } as OpenedWorkspace;
+test.each([true, false])('hooks hide a file and put it back, and nothing is saved between (autosave: %s)', async (on) => {
+  const [a, b] = await open('/a', '/b');
+  app.saving.autoSave = on;
   let end = () => {};
-  const hooks = app.folder.withHooks(() => new Promise<void>((resolve) => (end = resolve)));
+  const hooks = app.saving.withHooks('/', () => new Promise<void>((resolve) => (end = resolve)));
+  disk.write('/a', 'hidden');
+  await app.saving.reloadOpenFiles(null);
   a!.type('1');
+  b!.type('2');
   await later(3_000);
   await app.saving.saveActive();
-  expect([disk.files.get('/a')!.text, app.notice.statusMessage]).toEqual([
-    'text',
-    'A commit is running. This is saved when it is done.',
-  ]);
+  expect(app.notice.statusMessage).toBe('A commit is running. This is saved when it is done.');
+  // As when the window loses the keyboard, or a task begins.
+  await app.saving.saveAll();
+  app.sections.removeEverywhere('/b');
+  app.saving.releaseTab('/b', true);
+  await later(3_000);
+  expect([a!.text(), disk.files.get('/a')!.text, disk.files.get('/b')!.text]).toEqual(['text1', 'hidden', 'text']);
+  disk.write('/a', 'text');
   end();
   await hooks;
   await later(1_100);
-  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text1', []]);
+  expect([disk.files.get('/a')!.text, disk.files.get('/b')!.text, dirty()]).toEqual(['text1', 'text2', []]);
 });
 
 test('what others wrote stays on disk when it is undone while a save is on its way', async () => {

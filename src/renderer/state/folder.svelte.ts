@@ -2,7 +2,6 @@
 import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { inside } from '../../shared/paths.ts';
 import { nameOf } from '../files/paths.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { Listeners } from './listeners.ts';
@@ -43,8 +42,6 @@ export class Folder {
   readonly unsaved = new Listeners<[], string[]>();
   /** Somebody changed files here. */
   readonly changed = new Listeners<[DiskChanges]>();
-
-  readonly #hooksRunIn: string[] = [];
 
   constructor(private notice: Notice) {}
 
@@ -130,22 +127,6 @@ export class Folder {
     const answers = await Promise.all(this.willChange.tell(concerned));
     const refusal = answers.find((answer) => !answer.ok);
     return refusal ? ({ ok: false, error: refusal.error } as Outcome<T>) : action();
-  }
-
-  /** Runs what runs hooks here: they may put a file back as they have found it, also over what was saved meanwhile. */
-  async withHooks<T>(action: () => Promise<T>): Promise<T> {
-    const root = this.workspace?.rootPath;
-    if (root === undefined) return action();
-    this.#hooksRunIn.push(root);
-    try {
-      return await action();
-    } finally {
-      this.#hooksRunIn.splice(this.#hooksRunIn.indexOf(root), 1);
-    }
-  }
-
-  hooksMayWrite(path: string): boolean {
-    return this.#hooksRunIn.some((root) => inside(path, root));
   }
 
   /** One of which nothing can be learned counts as there. */

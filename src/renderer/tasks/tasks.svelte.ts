@@ -166,7 +166,7 @@ export class Tasks {
   }
 
   /** Takes what the programs said since the last batch. However much it is, the store changes once. */
-  applyTaskBatch({ output, exits, problems, resets, running, cleared = [], app }: TaskBatch): void {
+  applyTaskBatch({ output, exits, problems, resets, running, commits = [], cleared = [], app }: TaskBatch): void {
     if (running) this.runningTaskIds = running;
     if (app) this.app = app;
     // A page that has just opened shows it, and need not say so.
@@ -188,6 +188,7 @@ export class Tasks {
       this.consoleChars = characters;
     }
     for (const exit of exits) this.finishTask(exit);
+    for (const { taskId, root } of commits) void this.saving.withHooks(root, () => this.#endOf(taskId));
   }
 
   finishTask(end: TaskEnd): void {
@@ -208,6 +209,12 @@ export class Tasks {
     // Builds and hooks change files.
     this.git.refreshSoon();
     this.ended.tell(taskId, end);
+  }
+
+  #endOf(taskId: string): Promise<void> {
+    return new Promise((resolve) => {
+      const leave = this.ended.add((ended) => ended === taskId && (leave(), resolve()));
+    });
   }
 
   /** Only the log knows of it, and the one on screen may not show it. */
