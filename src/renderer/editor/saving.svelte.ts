@@ -279,6 +279,7 @@ export class Saving {
       this.#keep(tab);
       return { ok: false, error: `A commit is running. ${tab.name} is saved when it is done.` };
     }
+    this.#afterHooks.delete(tab);
     const outcome = await this.#fileOf(tab).save(insists, there);
     if (outcome.ok) openTexts.get(tab.id)?.saved?.();
     const isTried = !tab.standing || (insists && isMissing(tab));

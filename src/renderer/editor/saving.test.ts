@@ -218,6 +218,18 @@ test.each([true, false])('hooks hide a file and put it back, and nothing is save
   expect([disk.files.get('/a')!.text, disk.files.get('/b')!.text, dirty()]).toEqual(['text1', 'text2', []]);
 });
 
+test('a page that opens while a commit runs waits for its hooks, too', async () => {
+  const [a] = await open('/a');
+  const [taskId, nothing] = ['tarvik:commit', { output: [], exits: [], problems: [], resets: [] }];
+  app.tasks.applyTaskBatch({ ...nothing, running: [taskId], commits: [{ taskId, root: '/' }] });
+  a!.type('1');
+  await later(3_000);
+  expect(disk.files.get('/a')!.text).toBe('text');
+  app.tasks.applyTaskBatch({ ...nothing, exits: [{ taskId, code: 0, cancelled: false }] });
+  await later(1_100);
+  expect(disk.files.get('/a')!.text).toBe('text1');
+});
+
 test('what others wrote stays on disk when it is undone while a save is on its way', async () => {
   const [a] = await open('/a');
   disk.writeTakes = [500];
