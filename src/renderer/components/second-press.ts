@@ -50,7 +50,8 @@ function press(event: PointerEvent): void {
     first !== null &&
     first.button === button &&
     at - first.at < SOON &&
-    !(Math.abs(x - first.x) > NEAR || Math.abs(y - first.y) > NEAR);
+    Math.abs(x - first.x) <= NEAR &&
+    Math.abs(y - first.y) <= NEAR;
   const control = controlAt(target);
   strayed = isSecond && !isOneKind(first!.control, control);
   isAgain = isSecond && first!.control === control;
@@ -84,18 +85,16 @@ function swallow(event: MouseEvent): void {
   give(10);
 }
 
-/** A question is a page of its own, over this one: of a double click on its answer the second press comes here. */
-function answered({ target, newState }: ToggleEvent): void {
-  if (newState !== 'closed' || !(target instanceof HTMLDialogElement) || !target.querySelector('iframe')) return;
-  const answer = { control: target, at: performance.now(), x: NaN, y: NaN, button: 0 };
-  first = answer;
-  // Until the pointer goes elsewhere it is where it was.
-  const place = ({ clientX, clientY }: PointerEvent) => Object.assign(answer, { x: clientX, y: clientY });
-  addEventListener('pointermove', place, { capture: true, once: true });
+/** A question is a page of its own, laid over all of this one: of a double click on its answer the second press comes here. */
+function answered({ data, source, timeStamp: at }: MessageEvent): void {
+  const question = document.querySelector<HTMLIFrameElement>('.dialogs iframe');
+  if (!question || source !== question.contentWindow || !Array.isArray(data)) return;
+  const [x, y, button] = data;
+  first = last = { control: question, at, x, y, button };
 }
 
-// Its close would be told later, and a press before that.
-document.addEventListener('beforetoggle', answered, true);
+if (parent === window) addEventListener('message', answered);
+else addEventListener('pointerdown', ({ x, y, button }) => parent.postMessage([x, y, button], '*'), true);
 addEventListener('pointerdown', press, true);
 for (const type of ['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'] as const) {
   addEventListener(type, swallow, true);
