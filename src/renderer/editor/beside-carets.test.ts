@@ -123,6 +123,7 @@ test.each([
     'c\nwe say what it may\nb\n',
     'c\nwe say what it may |\nb\n',
   ],
+  ['signs that others replace by words', '|}', 'a b', '|a b'],
   ['a word typed before others that have gone', 'a |b\n', 'c\n', 'c|\n'],
   ['the last letter of a text, above which others write', 'a\nb c|', 'a d\nb c', 'a d\nb c|'],
   [

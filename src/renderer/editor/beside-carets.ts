@@ -20,7 +20,12 @@ export function besideCarets(before: string, after: string, carets: readonly num
   const isWithin = (caret: number) => caret >= head && caret <= before.length - tail;
   const surroundings = carets.some(isWithin) ? new Surroundings(old, now) : null;
   const held = carets.map((caret): Held => {
-    if (surroundings && isWithin(caret)) return surroundings.placeOf(caret - head);
+    if (surroundings && isWithin(caret)) {
+      const place = surroundings.placeOf(caret - head);
+      // Signs alone give way to words.
+      const isLoss = !WORD.test(place.text) && WORD.test(now.slice(place.start, place.end));
+      return isLoss ? standAt(place.start) : place;
+    }
     return standAt(caret - head + (caret < head ? 0 : now.length - old.length));
   });
   let text = '';
