@@ -18,7 +18,7 @@ import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.t
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { isSending, notKept, stored } from '../state/keeper.ts';
 import { writeFlag } from '../state/storage.ts';
-import { inside } from '../../shared/paths.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import type { Edit } from '../../shared/typed-text.ts';
 import type { Ends } from '../../shared/wire.ts';
 import { isAside } from '../worktrees/displaced.ts';
@@ -67,8 +67,8 @@ export class Saving {
   readonly #files = new Map<DocumentTab, FileOnDisk>();
   /** Where the save key has said that a file leads now, and when. */
   #named: { tab: DocumentTab; place: string | undefined; at: number } | null = null;
-  /** The files of each checkout in which the hooks of a commit run. */
-  readonly #hooksRunIn = new Set<Concerned>();
+  /** The checkouts in which the hooks of a commit run. */
+  readonly #hooksRunIn = new Set<{ root: string }>();
   /** To be saved once they are done. */
   readonly #afterHooks = new Set<DocumentTab>();
   /** The developer lets go of what could not be saved. */
@@ -92,6 +92,8 @@ export class Saving {
       this.#saveSoon(tab.id);
     });
     worktrees.displaced.add(({ from, to, isGone }) => {
+      // The hooks run on in a folder that somebody renames.
+      if (!isGone) for (const checkout of this.#hooksRunIn) checkout.root = movedPath(checkout.root, from, to);
       if (!isGone) void this.followMove(from, to);
       // What is on screen stays there until the window leaves.
       else if (!inside(sections.activeRoot, from)) this.bringUnsaved(from, to);
@@ -126,21 +128,21 @@ export class Saving {
    * what was saved meanwhile: until they are done nothing is written there, and what they hide stays in the editor.
    */
   async withHooks<T>(root: string, action: () => Promise<T>): Promise<T> {
-    const { rows } = this.worktrees;
-    // Other worktrees may stand in a folder of this one.
-    const checkout = deepest(rows, root)?.path;
-    const mayWrite = (path: string) => inside(path, root) && deepest(rows, path)?.path === checkout;
-    this.#hooksRunIn.add(mayWrite);
+    const checkout = { root };
+    this.#hooksRunIn.add(checkout);
     try {
       return await action();
     } finally {
-      this.#hooksRunIn.delete(mayWrite);
+      this.#hooksRunIn.delete(checkout);
       void this.#saveAfterHooks();
     }
   }
 
   #isHeldBack(path: string): boolean {
-    return [...this.#hooksRunIn].some((mayWrite) => mayWrite(path));
+    const { rows } = this.worktrees;
+    // Other worktrees may stand in a folder of this one.
+    const isOf = (root: string) => inside(path, root) && deepest(rows, path)?.path === deepest(rows, root)?.path;
+    return [...this.#hooksRunIn].some(({ root }) => isOf(root));
   }
 
   async #saveAfterHooks(): Promise<void> {

@@ -230,6 +230,22 @@ test('a page that opens while a commit runs waits for its hooks, too', async () 
   expect(disk.files.get('/a')!.text).toBe('text1');
 });
 
+test('what is typed waits for the hooks of a commit also when somebody renames their folder', async () => {
+  const [a] = await open('/old/a');
+  let end = () => {};
+  const hooks = app.saving.withHooks('/old', () => new Promise<void>((resolve) => (end = resolve)));
+  a!.type('1');
+  disk.files.set('/new/a', disk.files.get('/old/a')!);
+  disk.files.delete('/old/a');
+  app.worktrees.displaced.tell({ record: '', from: '/old', to: '/new', isGone: false });
+  await later(3_000);
+  expect(disk.files.get('/new/a')!.text).toBe('text');
+  end();
+  await hooks;
+  await later(1_100);
+  expect(disk.files.get('/new/a')!.text).toBe('text1');
+});
+
 test('what others wrote stays on disk when it is undone while a save is on its way', async () => {
   const [a] = await open('/a');
   disk.writeTakes = [500];
