@@ -106,11 +106,19 @@ test('quick clicks on boxes in Commit stage no file that has only just come ther
   const box = async (name: string) => (await page.getByRole('checkbox', { name }).boundingBox())!;
   await page.getByText('Staged', { exact: true }).waitFor({ state: 'detached' });
   const [first, last] = [await box('one.txt, stage'), await box('two.txt, stage')];
-  await page.mouse.click(first.x + 5, first.y + 5);
-  await page.getByText('Staged', { exact: true }).waitFor();
-  await page.mouse.click(last.x + 5, last.y + 5);
-  await page.waitForTimeout(500);
-  expect(staged()).toEqual(['one.txt']);
+  for (const [one, other, name] of [
+    [first, last, 'one.txt'],
+    // What was ticked stands there now.
+    [last, first, 'two.txt'],
+  ] as const) {
+    await page.mouse.click(one.x + 5, one.y + 5);
+    await page.getByText('Staged', { exact: true }).waitFor();
+    await page.mouse.click(other.x + 5, other.y + 5);
+    await page.waitForTimeout(1_000);
+    expect(staged()).toEqual([name]);
+    project.git('reset', '--quiet');
+    await page.getByText('Staged', { exact: true }).waitFor({ state: 'detached' });
+  }
 });
 
 test('a button acts once for two quick presses; a key that is held closes one tab, and takes nothing from the text or the shell behind it', async () => {
