@@ -13,6 +13,7 @@ export interface WorktreeOperations {
   ): Promise<Outcome<{ worktree: NativeWorktreeRow }>>;
   gitWorktreeDiscard(path: string, force: boolean): Promise<Outcome>;
   gitWorktreePrune(): Promise<Outcome>;
+  gitWorktreeRepair(): Promise<Outcome>; // the repository's own folder was renamed, and the linked ones name the old one
 }
 
 export interface WorktreesCore {

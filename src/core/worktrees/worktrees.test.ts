@@ -337,3 +337,15 @@ test('a worktree that is moved while the list is read is no removed one', async 
   setTimeout(() => writeFileSync(link, `${path}-on/.git\n`), 150);
   expect((await rows)[1]).toMatchObject({ path: `${path}-on`, record, prunable: false });
 });
+
+test('worktrees find their repository again after its folder was renamed', async () => {
+  const { path } = await create('moored');
+  const renamed = `${scratch.root} renamed`;
+  renameSync(scratch.root, renamed);
+  try {
+    expect(await (await core.gitOpen(renamed)).gitWorktreeRepair()).toMatchObject({ ok: true });
+    expect(new Scratch(path).git('rev-parse', '--abbrev-ref', 'HEAD')).toBe('moored');
+  } finally {
+    renameSync(renamed, scratch.root);
+  }
+});

@@ -45,6 +45,7 @@ export function worktreesOf(opened: OpenFolder): WorktreeOperations {
     gitWorktreeDiscard: (path, force) =>
       change(opened.repository, (repository) => discardWorktree(repository, path, force)),
     gitWorktreePrune: () => change(opened.repository, (repository) => repository.change(['worktree', 'prune'])),
+    gitWorktreeRepair: () => change(opened.repository, (repository) => repository.change(['worktree', 'repair'])),
   };
 }
 

@@ -76,8 +76,13 @@ export function worktreeHandlers(root: Root): Handlers<typeof declared> {
     },
     async renamed(folder: unknown) {
       const found = folders.renamed(folder);
+      if (!found) return null;
+      // Git in its worktrees would look for the repository in the old place.
+      const repaired = native()
+        .gitOpen(found[1])
+        .then((git) => git.gitWorktreeRepair());
       // What is kept by the project's path is there before anybody looks for it.
-      if (found) await Promise.all([worktrees.moved(...found), proxy.projectMoved(...found)]).catch(console.error);
+      await Promise.all([worktrees.moved(...found), proxy.projectMoved(...found), repaired]).catch(console.error);
       return found;
     },
     async suggestName(request) {
