@@ -89,6 +89,27 @@ test('an undo too many in a field takes nothing back in the text behind it', asy
   await expect.poll(text).not.toContain('written');
 });
 
+test('what one deleted in a field comes back there, also when one has written in a text since', async () => {
+  await openPlum();
+  const text = page.locator('.monaco-editor .view-lines');
+  await page.keyboard.press('Alt+3');
+  const field = page.locator('.bottom-slot').getByPlaceholder('Find in files');
+  await field.fill('');
+  await field.pressSequentially('word');
+  await field.press('Control+a');
+  await field.press('Delete');
+  await text.click();
+  await page.keyboard.type('since');
+  await expect.poll(() => text.textContent()).toContain('since');
+  await field.click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => field.inputValue()).toBe('word');
+  await page.keyboard.press('Alt+3');
+  await text.click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => text.textContent()).not.toContain('since');
+});
+
 test('Enter waits for the answer to what was typed last', async () => {
   await page.keyboard.press('Control+Shift+N');
   await page.keyboard.type('pe');

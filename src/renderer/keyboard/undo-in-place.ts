@@ -10,3 +10,15 @@ addEventListener(
   },
   true,
 );
+
+/**
+ * A text has a history of its own. What the browser has noted of the letters typed there would lie for good over that of the
+ * fields in which one wrote before; it forgets it for what leaves its place.
+ */
+addEventListener('focusout', ({ target }) => {
+  if (!(target instanceof HTMLTextAreaElement && target.matches('.monaco-editor .inputarea'))) return;
+  setTimeout(() => {
+    // Who only looks into another program goes on typing there.
+    if (document.activeElement !== target) target.parentElement?.insertBefore(target, target.nextSibling);
+  });
+});
