@@ -150,6 +150,16 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await at(page, 'dialog');
   await press('Escape');
   await at(page, 'pane text');
+  // Also where the dialog has lost it: what was pressed there last cannot be pressed again.
+  await page
+    .getByTitle(/^Settings/)
+    .first()
+    .click();
+  await page.getByRole('dialog').getByText('Keymap', { exact: true }).click();
+  await page.getByTitle('Remove the shortcut').first().click({ force: true });
+  await page.getByRole('button', { name: 'Reset all' }).click();
+  await press('Escape');
+  await at(page, 'pane text');
 
   // Tasks: arrows walk, and a run leaves the keyboard on its row.
   await press('Control+Shift+A');

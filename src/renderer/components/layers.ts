@@ -36,9 +36,10 @@ export function keepKeyboard(): () => void {
   return () => {
     if (isPassedBy && document.activeElement === before) before.blur();
     const lost = !document.activeElement || document.activeElement === document.body;
-    if (lost && !isPassedBy && before instanceof HTMLElement && before.isConnected) {
-      before.focus({ preventScroll: true });
-    }
+    if (!lost || !(before instanceof HTMLElement && before.isConnected)) return;
+    if (!isPassedBy) before.focus({ preventScroll: true });
+    // What had the keyboard in the layer may have gone before it: nobody else tells that it is free.
+    else before.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
   };
 }
 
