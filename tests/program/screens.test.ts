@@ -126,6 +126,9 @@ test('what is typed and pasted on a screen goes there alone, and to none of the 
   await session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
   await session.send('Input.insertText', { text: '日' });
   await expect.poll(() => tools.typed().at(-1)).toBe('R5 <text> <日>');
+  await page.getByTitle('Back', { exact: true }).click();
+  await page.keyboard.type('a b');
+  await expect.poll(() => typedOn(tools).slice(-2)).toEqual(['R5 <keyevent> <4>', 'R5 <text> <a b>']);
   await page.evaluate(() => navigator.clipboard.writeText('a log '.repeat(5_000)));
   await page.keyboard.press('Control+v');
   await page.getByText('too long to be typed').waitFor();
